@@ -1,0 +1,7 @@
+set(TRIPLE arm-linux-gnueabihf)
+set(LOADER ld-linux-armhf.so.3)
+set(EMULATOR qemu-arm)
+set(DEBIAN_ARCHITECTURE armhf)
+set(CMAKE_SYSTEM_PROCESSOR arm)
+set(CMAKE_CXX_FLAGS_INIT "-mcpu=cortex-a8 -mfpu=neon")
+include(${CMAKE_CURRENT_LIST_DIR}/linux32.cmake)

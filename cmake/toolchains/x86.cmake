@@ -1,0 +1,7 @@
+set(TRIPLE i686-linux-gnu)
+set(LOADER ld-linux.so.2)
+set(EMULATOR qemu-i386)
+set(DEBIAN_ARCHITECTURE i386)
+set(CMAKE_SYSTEM_PROCESSOR i686)
+set(CMAKE_CXX_FLAGS_INIT "-march=i686 -msse2 -mfpmath=sse")
+include(${CMAKE_CURRENT_LIST_DIR}/linux32.cmake)
