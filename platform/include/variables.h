@@ -1,0 +1,15 @@
+/// Process variables of the user program, found by name.
+#pragma once
+
+#include "status_numbers.h"
+
+#include <cstdint>
+
+extern "C" {
+
+/// Address, length in bytes and number of array elements (1 = no array) of a variable, e.g. "gAxis1" or "Task:Viewer".
+/// The address is valid for the whole run. 14710 = no such variable.
+Status PVx_access(uint32_t zero, const char* name, uint32_t zero2, void** address, uint32_t* length,
+                  uint32_t* dimension);
+
+} // extern "C"
