@@ -1,0 +1,72 @@
+#pragma once
+// The drive's controller: switching on waits for power stage and brake, switching off for the brake; its error
+// flags decide whether the drive is ready.
+
+#include <cstdint>
+#include <span>
+
+#include "controller/stops.h"
+#include "parameters/parameter_table.h"
+
+namespace drive_emulation
+{
+
+enum class controller_phase : uint32_t
+{
+    off = 0,
+    switching_off = 1, ///< waits for the brake to engage
+    stopping = 2,
+    switching_on = 3,
+    on = 5,
+};
+
+/// Bits of controller::errors.
+namespace controller_error
+{
+inline constexpr uint32_t network = 0x100;
+inline constexpr uint32_t encoder_warning = 0x400;
+inline constexpr uint32_t encoder_not_ready = 0x10000;
+inline constexpr uint32_t quickstop = 0x20000;
+inline constexpr uint32_t brake = 0x80000;
+inline constexpr uint32_t without_stop = 0x2000000;
+} // namespace controller_error
+
+enum class switch_on_step : uint8_t
+{
+    power_stage = 1,
+    brake_release = 2,
+};
+
+struct controller
+{
+    controller_phase phase; ///< 1413
+    uint32_t status;        ///< 465: 256 while on
+    uint32_t drive_ready;   ///< 471: 0x80000 while no error flag is set
+    uint32_t errors;        ///< controller_error
+    bool encoder_supervision;
+    switch_on_step on_step;
+    int32_t switch_on_cycles; ///< left until the power stage must be ready
+    void (*cycle)(pxc_axis& axis);
+    stop_state stop;
+};
+
+/// The axis cycle functions of real and of simulated drive interfaces.
+void pxc_lreg_std_cycle(pxc_axis& axis);
+void pxc_lreg_simulation_cycle(pxc_axis& axis);
+/// Supervision behind the output.
+void ctrl_task_middle(pxc_axis& axis);
+
+void ctrl_state_on(pxc_axis& axis);
+void ctrl_state_off(pxc_axis& axis);
+void lreg_controller_off(pxc_axis& axis);
+
+void ctrl_error_set(pxc_axis& axis, uint32_t flags);
+void ctrl_error_clr(pxc_axis& axis, uint32_t flags);
+/// Enters what keeps the controller from being switched on into the error list; true = something does.
+bool ctrl_chk_error(pxc_axis& axis);
+/// Simulation needs no encoder: its errors are cleared and no longer watched.
+void ctrl_enc_chk(pxc_axis& axis, bool supervised);
+
+std::span<const parameter_binding> controller_parameters();
+
+} // namespace drive_emulation

@@ -1,0 +1,74 @@
+#pragma once
+// Stops bring an axis to standstill on one of two ways: a deceleration profile of its set position, or the
+// ramp of the output stage when position control is no longer possible.
+
+#include <cstdint>
+#include <span>
+
+#include "parameters/parameter_table.h"
+
+namespace drive_emulation
+{
+
+/// Which deceleration a stop takes (174, 197, 1193).
+namespace stop_ramp
+{
+inline constexpr uint32_t given = 0;       // by the stop command itself
+inline constexpr uint32_t basis = 10;      // of the basis movements, at full rate at once
+inline constexpr uint32_t basis_jolt = 11; // the same with jolt time
+inline constexpr uint32_t limit = 20;      // limit value, at full rate at once
+inline constexpr uint32_t limit_jolt = 21;
+inline constexpr uint32_t quickstop_jolt = 22;
+inline constexpr uint32_t power_off = 50; // the controller goes off at once
+} // namespace stop_ramp
+
+struct stop_configuration
+{
+    uint32_t ramp;
+    uint32_t controller_stays_on;
+};
+
+struct stop_state
+{
+    // Parameters
+    stop_configuration configurations[4];
+    uint32_t edited; ///< 173: index of the configuration that 174 and 175 show
+    stop_configuration shown;
+    uint32_t command_index;    ///< 171
+    uint32_t error_ramp;       ///< 197
+    uint32_t quickstop_ramp;   ///< 1193
+    float quickstop_jolt_time; ///< 1618, s
+    float end_time;            ///< 800, s
+
+    // The stop in progress
+    uint32_t ramp;
+    bool off_afterwards;
+    bool output_ramp; ///< the output stage's ramp runs
+    bool decelerated;
+    bool settled;
+    bool positive;   ///< direction
+    bool by_command; ///< keeps the bit "stopped by a drive event"
+    bool finished;
+    float max_deceleration; ///< per cycle squared
+    float deceleration;
+    float deceleration_rate; ///< per cycle cubed
+    int32_t settle_cycles;
+    int32_t end_cycles;
+    float previous_speed; ///< actual speed, units/s
+    float filtered_acceleration;
+};
+
+/// Stops on the profile; afterwards the controller stays on or goes off.
+void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards);
+/// Stops on the output stage's ramp, or switches off at once.
+void init_emergency_ramp(pxc_axis& axis, uint32_t ramp);
+/// Stops and switches off.
+void init_emergency_reaction(pxc_axis& axis, uint32_t ramp);
+
+/// One cycle of the profile.
+void emergency_stop(pxc_axis& axis);
+void EmergencyRampSimulate(pxc_axis& axis);
+
+std::span<const parameter_binding> stop_parameters();
+
+} // namespace drive_emulation

@@ -1,0 +1,125 @@
+#pragma once
+// The two encoders of an emulated axis: scaling, home position, filter. Their counters come from the encoder
+// interfaces (io/encoder_interface) or from the simulation; position_loop/actual_position makes units of them.
+
+#include <cstdint>
+#include <span>
+
+#include "parameters/parameter_table.h"
+#include "position.h"
+
+namespace drive_emulation
+{
+
+struct encod_rec;
+using encoder_function = void (*)(pxc_axis& axis, encod_rec& encoder);
+
+/// Filter and extrapolation of an actual position.
+struct encod_pll
+{
+    axis_position output; ///< parameters 756 and 578
+    axis_position input;
+    float speed;
+    float previous_speed;
+    float k;
+    float c;
+    float extrapolation_time; ///< s
+    float time_constant;      ///< s
+    float w1;
+    float w2;
+    float g1;
+    float g2;
+    float d;
+    bool active;
+};
+
+/// Bits of encod_rec::interface_status.
+namespace encoder_status
+{
+inline constexpr uint32_t life_sign = 1;
+inline constexpr uint32_t not_ok = 2;
+inline constexpr uint32_t counter_jump = 4;
+inline constexpr uint32_t all = 7;
+} // namespace encoder_status
+
+struct encod_rec
+{
+    uint32_t number;           ///< 1 or 2
+    uint32_t interface_status; ///< encoder_status bits of this cycle
+    uint32_t status_copy;
+    uint32_t error_mask; ///< status bits that are errors: all for an interface, none simulated
+    int32_t error;       ///< in error, or its units must be computed again
+    int32_t not_ready;   ///< 0 once the encoder's check has passed
+    bool present;        ///< has an interface, real or simulated
+    bool error_reported;
+
+    // Increments
+    int32_t increments;            ///< per revolution (109, 289)
+    int32_t half_increments;       ///< also the most that a cycle may move
+    uint32_t counter_range;        ///< parameters 64225 and 64237; 0 = 2^32
+    int32_t revolutions_per_range; ///< of the counter, at least 1
+    bool range_has_remainder;
+    int32_t absolute_range;         ///< revolutions (887, 888)
+    int32_t revolutions;            ///< revolution count
+    int32_t position_in_revolution; ///< increments (245, 246)
+    int32_t last_position_in_revolution;
+    int32_t increments_moved; ///< in this cycle
+    float carried_increments; ///< fraction of the simulated encoder
+    int32_t raw_counter;
+
+    // Reference pulse
+    uint32_t mark_counter; ///< counts the reference marks
+    uint32_t mark_acknowledged;
+    bool mark_seen;        ///< a new mark in this cycle
+    int32_t mark_position; ///< counter latched at the mark
+    int32_t mark_state;    ///< parameters 369 and 370
+
+    // Units
+    int32_t load_units;           ///< units per load revolution (673, 420)
+    int32_t load_revolutions;     ///< encoder revolutions per load revolution (674, 421)
+    int32_t units_per_revolution; ///< whole units
+    int32_t units_remainder;      ///< and the rest, in 1/load_revolutions
+    int32_t revolution_units;     ///< units of the revolutions made
+    int32_t revolution_remainder;
+    int32_t count_direction;      ///< 1 or -1
+    int32_t count_direction_code; ///< 0 or 255 (672, 422)
+    float units_per_increment;    ///< signed
+    float units_per_encoder_revolution;
+    float revolutions_per_unit; ///< signed
+    uint16_t scaling_changes;
+
+    axis_position position; ///< parameters 91 and 423
+    axis_position offset;   ///< homing offset
+    int32_t reference_position;
+    int32_t home_valid;   ///< 0 or 1
+    uint32_t home_status; ///< 0 or 0x200
+    uint16_t homings;
+
+    encod_pll filter;
+    int32_t simulation;
+    encoder_function error_info; ///< enters the encoder's errors into the error list
+    encoder_function reload;     ///< takes the position from the interface again
+};
+
+/// Before the interfaces are bound.
+void init_enc_first(pxc_axis& axis);
+/// Increments per revolution; true when refused.
+bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
+void enc_simu_on(pxc_axis& axis, encod_rec& encoder);
+void enc_simu_off(pxc_axis& axis, encod_rec& encoder);
+/// Each cycle, called by the encoder's interface.
+void encod_error_check(pxc_axis& axis, encod_rec& encoder);
+/// True when the encoder cannot be used; its errors are reported.
+bool enc_chk_warning(pxc_axis& axis, encod_rec& encoder);
+/// Distance since the reference pulse, in units.
+float encod_ref_delta_pos(const encod_rec& encoder);
+/// Units of the revolutions of an absolute encoder.
+void get_pos_revo_sum(pxc_axis& axis, encod_rec& encoder);
+
+void init_fremdachs_pll_32(const axis_position& position, encod_pll& filter);
+void fremdachs_pll_32(axis_position& output, const axis_position& position, encod_pll& filter);
+void sincos_fast(float angle, float& sine, float& cosine);
+
+std::span<const parameter_binding> encoder_parameters();
+
+} // namespace drive_emulation

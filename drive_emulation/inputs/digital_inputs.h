@@ -1,0 +1,58 @@
+#pragma once
+// The five digital inputs of an emulated axis, their levels, forcing and edge times, and the quickstop input.
+
+#include <cstdint>
+#include <span>
+
+#include "parameters/cyclic_function_list.h"
+#include "parameters/parameter_table.h"
+
+namespace drive_emulation
+{
+
+/// Bits of the inputs, alike in the status word and in all masks.
+namespace input_bit
+{
+inline constexpr uint32_t reference_switch = 1;
+inline constexpr uint32_t positive_end = 2;
+inline constexpr uint32_t negative_end = 4;
+inline constexpr uint32_t trigger1 = 8;
+inline constexpr uint32_t trigger2 = 0x10;
+inline constexpr uint32_t drive_input = 0x20;
+} // namespace input_bit
+
+struct digital_inputs
+{
+    uint32_t reference_switch; ///< each state is 0 or the input's bit (460 to 464)
+    uint32_t positive_end;
+    uint32_t negative_end;
+    uint32_t trigger1;
+    uint32_t trigger2;
+    uint32_t drive_input;
+
+    uint32_t trigger1_rising; ///< us of the position controller's time; every edge changes the word
+    uint32_t trigger1_falling;
+    uint32_t trigger2_rising;
+    uint32_t trigger2_falling;
+    uint32_t reference_rising;
+    uint32_t reference_falling;
+
+    uint32_t force_enable;
+    uint32_t forced_values;
+    uint32_t active_level;
+    uint32_t quickstop_enable;
+    uint32_t quickstop_last;
+    const uint32_t* quickstop_source;
+    cycfct_el quickstop_node;
+};
+
+void init_pmod_digio_first(pxc_axis& axis);
+/// An edge that the trigger interface has seen: 0 into the active level, 1 out of it.
+void get_trigger_time(pxc_axis& axis, int trigger, int edge, uint32_t time);
+/// The time word of a trigger event; true when there is no such event. `stamp` may be null to ask only.
+bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event);
+int32_t get_trig_latch_pos(const pxc_axis& axis, uint32_t time);
+
+std::span<const parameter_binding> digital_input_parameters();
+
+} // namespace drive_emulation

@@ -1,0 +1,117 @@
+#pragma once
+// The six interfaces through which an emulated axis reaches real hardware: process variables that the user
+// program connects to I/O modules. Each is bound once at the start and then served in every cycle.
+
+#include <cstdint>
+
+#include "parameters/parameter_message.h"
+
+namespace drive_emulation
+{
+
+struct encod_rec;
+
+/// Type codes of AX_HwPv.
+namespace interface_type
+{
+inline constexpr uint16_t none = 0;
+inline constexpr uint16_t encoder16 = 100;
+inline constexpr uint16_t encoder32 = 101;
+inline constexpr uint16_t stepper16 = 110;
+inline constexpr uint16_t stepper32 = 111;
+inline constexpr uint16_t stepper16_controlled = 112; // with position controller
+inline constexpr uint16_t stepper32_controlled = 113;
+inline constexpr uint16_t servo = 120;
+inline constexpr uint16_t trigger_time_stamps = 130;
+inline constexpr uint16_t trigger_input = 131;
+inline constexpr uint16_t digital_io = 140;
+inline constexpr uint16_t simulated = 1000;
+} // namespace interface_type
+
+/// Encoder counter. The pointers lead into the interface variable; null = no variable.
+struct pxc_encif_rec
+{
+    const uint8_t* life_sign;
+    const uint8_t* status;
+    const uint16_t* time_stamp;
+    const void* counter;         ///< u16 or u32 by type
+    const void* latched_counter; ///< at the reference mark
+    const uint8_t* mark_counter;
+    encod_rec* encoder;
+    int64_t range;
+    int64_t half_range;
+    int64_t last_counter;
+    int32_t tolerance; ///< us between time stamps
+    uint16_t type;
+    uint16_t last_time_stamp;
+    uint8_t last_life_sign;
+};
+
+/// Power stage.
+struct pxc_drvif_rec
+{
+    const uint8_t* life_sign;
+    const uint8_t* drive_ok;
+    const uint8_t* drive_input;
+    uint16_t* time_stamp;
+    void* set_value; ///< i16 or i32 by type
+    uint8_t* boost;
+    uint8_t* standstill;
+    uint8_t* brake;
+    uint16_t type;
+    bool supervised;
+    uint8_t last_life_sign;
+};
+
+struct pxc_trigif_rec
+{
+    const uint8_t* life_sign;
+    const uint8_t* level;
+    const uint8_t* edge_counter[2];
+    const uint16_t* edge_time[2];
+    uint16_t type;
+    bool supervised;
+    uint8_t last_life_sign;
+    uint8_t last_counter[2];
+};
+
+struct pxc_didoif_rec
+{
+    const uint8_t* life_signs; ///< five, each changes in every cycle
+    const uint8_t* drive_ready;
+    const uint8_t* positive_end;
+    const uint8_t* negative_end;
+    const uint8_t* reference_switch;
+    uint8_t* enable;
+    uint16_t type;
+    bool supervised;
+    uint8_t last_life_signs[5];
+};
+
+struct pxc_axis_if
+{
+    pxc_encif_rec encoder[2];
+    pxc_drvif_rec drive;
+    pxc_trigif_rec trigger[2];
+    pxc_didoif_rec digital_io;
+};
+
+/// 0 or the error number that ends the start; the reason is in the logbook.
+uint16_t pxc_pv_init_EncIf(pxc_axis& axis, int index, uint16_t type, const char* name);
+uint16_t pxc_pv_init_DrvIf(pxc_axis& axis, uint16_t type, const char* name);
+uint16_t pxc_pv_init_TrigIf(pxc_axis& axis, int index, uint16_t type, const char* name);
+uint16_t pxc_pv_init_DiDoIf(pxc_axis& axis, uint16_t type, const char* name);
+
+void pxc_cyc_EncIf(pxc_axis& axis, pxc_encif_rec& interface);
+void pxc_cyc_DrvIf(pxc_axis& axis);
+void pxc_cyc_TrigIf(pxc_axis& axis, int index);
+void pxc_cyc_DiDoIf(pxc_axis& axis);
+
+/// After a change of the counter range or of the increments per revolution.
+void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder);
+/// Enters the errors of the encoder's interface into the error list.
+void pxc_error_info_EncIf(pxc_axis& axis, encod_rec& encoder);
+/// The supervision of all interfaces runs while the controller is on.
+void supervise_interfaces(pxc_axis& axis, bool on);
+
+} // namespace drive_emulation

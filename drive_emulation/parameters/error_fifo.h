@@ -1,0 +1,49 @@
+#pragma once
+// Errors and warnings that an axis reports on its own account. The manager reads them one by one
+// (parameter 183, for the virtual axis 632); the status word shows that there are some.
+
+#include <cstdint>
+
+#include "parameters/parameter_message.h"
+
+namespace drive_emulation
+{
+
+struct pxc_error_fifo
+{
+    struct entry
+    {
+        uint16_t number; ///< bit 15 set = warning
+        uint8_t info;
+        uint32_t value;
+    };
+
+    uint32_t error_mask;     ///< bit of the status word while there are errors
+    uint32_t warning_mask;   ///< the same for warnings
+    uint32_t error_status;   ///< error_mask or 0
+    uint32_t warning_status; ///< warning_mask or 0
+    uint16_t write_index;
+    uint16_t read_index;
+    int16_t errors;
+    int16_t warnings;
+    bool overflow;
+    uint32_t last_info;
+    uint32_t last_number; ///< parameters 180 and 630
+    uint32_t last_value;  ///< parameters 181 and 631
+    entry entries[16];
+};
+
+void write_error_fifo(pxc_axis& axis, uint16_t number);
+void write_error_fifo_ui4(pxc_axis& axis, uint16_t number, uint32_t value);
+void write_error_fifo_r4(pxc_axis& axis, uint16_t number, float value);
+void write_error_fifo_enc(pxc_axis& axis, uint16_t number, uint32_t encoder);
+void write_error_fifo_enc_ui4(pxc_axis& axis, uint16_t number, uint32_t encoder, uint32_t value);
+void write_error_fifo_ui4_vax1(pxc_axis& axis, uint16_t number, uint32_t value);
+
+void internal_write_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo, uint16_t number, uint32_t value,
+                               uint8_t info);
+/// Takes the oldest entry into the last_... fields; an empty FIFO gives zeros and clears the status bits.
+void read_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo);
+void clear_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo);
+
+} // namespace drive_emulation

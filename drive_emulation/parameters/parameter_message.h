@@ -1,0 +1,60 @@
+#pragma once
+// One parameter request while it is served: the decoded value that a write function gets, the response
+// that it may refuse with an error, and the range checks that produce most refusals.
+
+#include <bit>
+#include <cstdint>
+
+namespace drive_emulation
+{
+
+struct pxc_axis;
+
+/// The decoded value of a write request. A record's member k stands in slot k, sign- or zero-extended.
+struct parid_frame
+{
+    uint16_t par_id;
+    uint16_t parameter_index; ///< of a function block's parameter
+    uint32_t value[4];
+    void* instance; ///< data of the function block that the parameter belongs to
+
+    uint32_t u4(int slot = 0) const { return value[slot]; }
+    int32_t i4(int slot = 0) const { return static_cast<int32_t>(value[slot]); }
+    float r4(int slot = 0) const { return std::bit_cast<float>(value[slot]); }
+};
+
+/// What a row of the parameter table does. Called with a frame for a write; a row that is read through its
+/// function is called with a null frame first. A refusal is reported only through write_error_resp().
+using write_function = void (*)(pxc_axis& axis, const parid_frame* frame);
+
+/// The request being served. Cyclic writes and events call the same write functions without a request:
+/// write_resp_error is 0 then, and an error is only recorded.
+struct message_context
+{
+    uint8_t write_resp_error;
+    uint16_t resp_error_no;        ///< 0 = accepted
+    uint32_t resp_error_add_info;  ///< its meaning depends on the number
+    uint8_t* response;             ///< the response's parameter number, followed by its data
+    const uint8_t* cob_rd_dat_ptr; ///< next byte of the request's data
+    uint8_t* cob_wr_dat_ptr;       ///< next byte of the response's data
+    bool in_mailbox;               ///< the request came through the mailbox, not the cyclic channel
+    uint32_t mailbox_length;       ///< of the response frame, set by a segment read
+};
+extern message_context message;
+
+uint16_t write_error_resp(uint16_t number);
+uint16_t write_error_resp_ui4(uint16_t number, uint32_t info);
+uint16_t write_error_resp_r4(uint16_t number, float info);
+
+/// The range checks answer true and write the error response when the value is refused.
+/// Floats that are no ordinary numbers are refused before anything is compared.
+bool check_finite(float value);
+bool check_range_ui4(uint32_t value, uint32_t min, uint32_t max);
+bool check_range_i4(int32_t value, int32_t min, int32_t max);
+bool check_range_fl(float value, float min, float max);
+bool check_min_fl(float value, float min);
+/// The same with the number of the parameter that sets the limit as information.
+bool check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t min, uint32_t max);
+bool check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max);
+
+} // namespace drive_emulation

@@ -1,0 +1,68 @@
+#pragma once
+// Wiring by parameter number: function blocks, traces, cyclic data and event starts take their values from,
+// or write them to, the variable behind a parameter. The one place that turns numbers into variables.
+
+#include <cstdint>
+
+#include "parameters/parameter_table.h"
+#include "position.h"
+
+namespace drive_emulation
+{
+
+struct encod_rec;
+
+struct resolved_variable
+{
+    void* address; ///< null = not found
+    uint32_t flags;
+    write_function function;
+    uint16_t parameter_index; ///< of a function-block parameter
+    void* instance;
+
+    parid_type type() const { return static_cast<parid_type>(flags >> parid_flag::type_shift & 0x3F); }
+};
+
+/// A position that a function follows: the addresses of its units and its fraction, and an error flag of the
+/// encoder behind it (0 = good). Sources without a fraction point at a constant zero.
+struct position_source
+{
+    const int32_t* units;
+    const float* fraction;
+    const int32_t* encoder_error;
+
+    axis_position value() const { return {*units, *fraction}; }
+};
+
+/// Zeros that unused sources point at.
+extern const int32_t zero_i4;
+extern const float zero_r4;
+
+/// Any parameter of this axis, with function-block parameters.
+resolved_variable get_id_ptr(pxc_axis& axis, uint16_t par_id);
+/// A readable value of at most four bytes, else error 1017 and a null address.
+resolved_variable get_id_ptr_rd(pxc_axis& axis, uint16_t par_id);
+/// A target of cyclic data or function blocks; null without an error when it is none.
+resolved_variable get_id_ptr_wr(pxc_axis& axis, uint16_t par_id);
+
+/// The following answer true when the source is refused; the response error is written, `source` unchanged.
+/// Parameter 0 gives zeros.
+bool get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< with encoder error
+bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< and resets that error
+bool get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id);
+bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id);
+bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id);
+
+/// The encoder whose position the parameter shows, or null.
+encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);
+void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id);
+
+/// Lets a module-wide row read another variable; true when refused.
+bool set_parid_varadr(uint16_t par_id, void* address);
+
+/// Raw addresses in requests: the whole width must lie in variables that parameters show, or, for reading
+/// only, in the axis or the module's own data.
+bool is_parameter_memory(pxc_axis& axis, uint32_t address, uint32_t bytes);
+bool is_traceable_memory(pxc_axis& axis, uint32_t address, uint32_t bytes);
+
+} // namespace drive_emulation

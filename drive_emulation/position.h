@@ -1,0 +1,63 @@
+#pragma once
+// Positions of the emulated drive. An axis travels far and still needs sub-unit resolution, so a position
+// is a whole number of units and a fraction; whole units wrap in endless operation.
+
+#include <bit>
+#include <cstdint>
+
+namespace drive_emulation
+{
+
+/// 2 to the power -23: the smallest difference that counts.
+inline constexpr float epsilon = 1.1920929e-7F;
+
+/// A position in units; parameters marked as pairs point at one.
+struct axis_position
+{
+    int32_t units;
+    float fraction;
+};
+static_assert(sizeof(axis_position) == 8);
+
+/// Toward zero; out of range gives the nearest limit and NaN gives 0, alike on every target.
+inline int32_t truncate(float value)
+{
+    const uint32_t magnitude = std::bit_cast<uint32_t>(value) & 0x7FFFFFFFU;
+    if (magnitude < 0x4F000000U) [[likely]] // below 2^31
+        return static_cast<int32_t>(value);
+    if (magnitude > 0x7F800000U)
+        return 0;
+    return value < 0 ? INT32_MIN : INT32_MAX;
+}
+
+inline void advance(axis_position& position, float distance)
+{
+    const float fraction = position.fraction + distance;
+    const int32_t whole = truncate(fraction);
+    position.units += whole;
+    position.fraction = fraction - static_cast<float>(whole);
+}
+
+inline void advance(axis_position& position, const axis_position& distance)
+{
+    position.units += distance.units;
+    advance(position, distance.fraction);
+}
+
+inline axis_position operator-(const axis_position& a, const axis_position& b)
+{
+    return {a.units - b.units, a.fraction - b.fraction};
+}
+
+/// For differences within a cycle: whole units are compared modulo 2^32.
+inline float distance(const axis_position& from, const axis_position& to)
+{
+    return static_cast<float>(to.units - from.units) + (to.fraction - from.fraction);
+}
+
+inline bool operator==(const axis_position& a, const axis_position& b)
+{
+    return a.units == b.units && a.fraction == b.fraction;
+}
+
+} // namespace drive_emulation
