@@ -1,0 +1,157 @@
+#include "core/configuration/xml_scanner.h"
+
+#include "core/configuration/counted_text.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace nc_manager
+{
+namespace
+{
+
+bool is_blank(char character) { return std::isspace(static_cast<unsigned char>(character)) != 0; }
+
+void skip_blanks(nc_xml_scan& scan) { scan.pos = std::find_if_not(scan.pos, scan.end, is_blank); }
+
+/// The `/` of "</name>" or of "/>".
+bool closes_element(const nc_xml_scan& scan, const char* position)
+{
+    return *position == '/' && ((position > scan.start && position[-1] == '<') ||
+                                (position + 1 < scan.end && position[1] == '>'));
+}
+
+} // namespace
+
+nc_xml_scan* nc_xmlMemOpen(const char* text, size_t length, nc_xml_scan* scan, size_t scan_size)
+{
+    if (scan_size < sizeof(nc_xml_scan))
+        return nullptr;
+    *scan = {.start = text, .pos = text, .end = text + length};
+    return scan;
+}
+
+bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position)
+{
+    if (position + 1 >= scan.end || *position != '<')
+        return false;
+    const char first = position[1];
+    return std::isalpha(static_cast<unsigned char>(first)) || first == ':' || first == '_' || first == '`';
+}
+
+int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name)
+{
+    for (; scan.pos < scan.end; ++scan.pos) {
+        if (closes_element(scan, scan.pos))
+            return 0; // the position stays here: the next close must find it
+        if (!nc_xmlEleBegin(scan, scan.pos))
+            continue;
+        name = ++scan.pos;
+        scan.pos = std::find_if(name, scan.end, [](char c) { return is_blank(c) || c == '>'; });
+        if (scan.pos == scan.end)
+            return -1;
+        ++scan.depth;
+        return static_cast<int>(scan.pos - name);
+    }
+    return 0;
+}
+
+int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size)
+{
+    const char* text = nullptr;
+    const int length = nc_xmlElOpenNext(scan, text);
+    if (length <= 0)
+        return 1;
+    text_string_copy(text, static_cast<size_t>(length), name, size);
+    return 0;
+}
+
+int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name)
+{
+    name = nullptr;
+    skip_blanks(scan);
+    if (scan.pos == scan.end)
+        return -1;
+    if (*scan.pos == '>' || (*scan.pos == '/' && scan.pos + 1 < scan.end && scan.pos[1] == '>'))
+        return 0;
+    const char* first = scan.pos;
+    scan.pos = std::find_if(first, scan.end, [](char c) { return is_blank(c) || c == '='; });
+    if (scan.pos == scan.end)
+        return -2;
+    name = first;
+    return static_cast<int>(scan.pos - first);
+}
+
+int nc_xmlAttrText(nc_xml_scan& scan, const char*& value)
+{
+    value = nullptr;
+    skip_blanks(scan);
+    if (scan.pos == scan.end)
+        return -1;
+    if (*scan.pos != '=')
+        return -2;
+    ++scan.pos;
+    skip_blanks(scan);
+    if (scan.pos == scan.end)
+        return -3;
+    const char quote = *scan.pos;
+    if (quote != '\'' && quote != '"')
+        return -4;
+    const char* first = scan.pos + 1;
+    const char* last = std::find(first, scan.end, quote);
+    if (last == scan.end) {
+        scan.pos = scan.end;
+        return -5;
+    }
+    scan.pos = last + 1;
+    value = first;
+    return static_cast<int>(last - first);
+}
+
+int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char* value, size_t value_size,
+                           int* value_length, const char** value_address)
+{
+    const char* name_text = nullptr;
+    const int name_length = nc_xmlAttrNext(scan, name_text);
+    if (name_length <= 0)
+        return 1;
+    text_string_copy(name_text, static_cast<size_t>(name_length), name, name_size);
+
+    const char* value_text = nullptr;
+    const int length = nc_xmlAttrText(scan, value_text);
+    text_string_copy(value_text, static_cast<size_t>(std::max(length, 0)), value, value_size);
+    if (value_length)
+        *value_length = length;
+    if (value_address)
+        *value_address = value_text;
+    return 0;
+}
+
+int nc_xmlElClose(nc_xml_scan& scan)
+{
+    if (scan.depth == 0)
+        return -1;
+    for (scan.nest = 0; scan.pos < scan.end; ++scan.pos) {
+        if (nc_xmlEleBegin(scan, scan.pos)) {
+            ++scan.nest;
+        } else if (closes_element(scan, scan.pos)) {
+            if (scan.nest == 0) {
+                ++scan.pos;
+                --scan.depth;
+                return 0;
+            }
+            --scan.nest;
+        }
+    }
+    return -2;
+}
+
+const char* nc_xmlElAct_PtrAfterLineEnd(const nc_xml_scan& scan)
+{
+    if (scan.pos > scan.start && scan.pos[-1] == '>')
+        return scan.pos;
+    const char* line_end = std::find(scan.pos, scan.end, '>');
+    return line_end == scan.end ? nullptr : line_end + 1;
+}
+
+} // namespace nc_manager

@@ -1,0 +1,54 @@
+/// Reads XML in place: nothing is copied, no tree is built, no entities are decoded. The caller knows the structure and
+/// walks it element by element:
+///
+///     nc_xmlMemOpen(text, length, &scan, sizeof scan);
+///     nc_xmlElOpenNext_GetName(scan, name, sizeof name);                         // the root
+///     while (nc_xmlElOpenNext_GetName(scan, name, sizeof name) == 0) {           // its children
+///         while (nc_xmlAttrNext_GetData(scan, name, sizeof name, value, sizeof value) == 0)
+///             ...
+///         nc_xmlElClose(scan);
+///     }
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace nc_manager
+{
+
+struct nc_xml_scan
+{
+    uint16_t depth; ///< elements that are open
+    uint16_t nest;  ///< children that are being skipped
+    const char* start;
+    const char* pos;
+    const char* end;
+};
+static_assert(sizeof(nc_xml_scan) == 16);
+
+/// 0 when the state is too small.
+nc_xml_scan* nc_xmlMemOpen(const char* text, size_t length, nc_xml_scan* scan, size_t scan_size);
+
+/// True where an element starts: not at a closing tag, a comment or a declaration.
+bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position);
+
+/// Length of the next element's name; 0 = the enclosing element or the text ends first, -1 = the text ends in the name.
+int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name);
+/// 0 = name copied, 1 = no further element.
+int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size);
+
+/// Length of the next attribute's name; 0 = the start tag ends, -1 and -2 = the text ends before or in the name.
+int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name);
+/// Length of the value; -1 and -3 = the text ends before `=` or the quote, -2 = no `=`, -4 = no quote, -5 = not closed.
+int nc_xmlAttrText(nc_xml_scan& scan, const char*& value);
+/// 0 = name and value copied (a value that cannot be read is empty), 1 = no further attribute.
+int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char* value, size_t value_size,
+                           int* value_length = nullptr, const char** value_address = nullptr);
+
+/// Skips the rest of the current element with its children: 0, -1 = no element is open, -2 = the text ends first.
+int nc_xmlElClose(nc_xml_scan& scan);
+
+/// The position behind the next `>`, or 0.
+const char* nc_xmlElAct_PtrAfterLineEnd(const nc_xml_scan& scan);
+
+} // namespace nc_manager

@@ -1,0 +1,37 @@
+/// Entering errors into NC objects: every error of a drive, of the manager or of a function block becomes a record in the
+/// error list of its object, is counted in the user structure and shown there while it is the oldest one that has not been
+/// acknowledged.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+inline constexpr nc_err_rec no_error{};
+
+/// Never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
+void write_err_rec(nc_object& object, const nc_err_rec& record);
+
+/// Service for the motion library: enters an error of a function block. Answers an NC status.
+uint16_t EnterErrorRecord(global_block* manager, DRX40AXIS_typ* axis, const nc_err_rec* record);
+
+/// Enters the record into every deployed axis and virtual axis of the node. With `retry`, true = some object has not taken
+/// it, call again; with `trace` the record also goes into the network trace, once for the node.
+bool write_err_rec_all(drive_node& node, const nc_err_rec& record, bool retry, bool trace);
+
+/// Enters the pending error record of the node into the object and clears it.
+void write_and_clear_mod_err_rec(drive_node& node, nc_object& object);
+
+/// The same with the error record of the object's channel.
+void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object);
+
+/// Fills number and parameter of the channel's error record, whose info stays, and enters it into the object.
+void write_err_rec_cmd(drive_node& node, nc_object& object, uint16_t error_number, uint16_t par_id);
+
+/// Takes the oldest error away and shows the next one.
+void acknowledge_error(nc_object& object);
+
+} // namespace nc_manager

@@ -1,0 +1,24 @@
+/// Finding drive nodes and NC objects, and telling whether an address that a client passes is one.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// 0 = there is no such node. `network_kind` = 0x8000 + interface type.
+drive_node* findDriveNode(const global_block& manager, uint16_t network_kind, uint8_t interface_index,
+                          uint8_t node);
+
+/// The node's object of this type and channel (from 0), or 0.
+nc_object* findObject(const drive_node& node, uint16_t object_type, uint16_t channel);
+
+/// True only for the address of an object of this manager; nothing is read behind any other address.
+bool isValidObject(const global_block& manager, const void* address);
+
+/// The object to which a user structure belongs, or 0 when the structure points anywhere else.
+nc_object* object_of_structure(const global_block& manager, const void* user_structure);
+
+} // namespace nc_manager

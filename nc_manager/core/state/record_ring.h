@@ -1,0 +1,20 @@
+/// Rings of records of one size inside a larger record: the errors of an object, the urgent commands of the modules. The
+/// caller holds the lock of the record that contains the ring.
+#pragma once
+
+#include "nc_fifo.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+void nc_fifo_init(nc_fifo& ring, uint16_t record_size, uint16_t record_count);
+
+/// The free record at the write offset: true = there is none. The caller fills it and then stores `next` as write offset.
+bool nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next);
+
+/// The oldest record: true = the ring is empty. The caller copies it, stores `next` as read offset and clears the flags.
+bool nc_fifo_get_p_rd_data(nc_fifo& ring, void*& record, uint16_t& next);
+
+} // namespace nc_manager
