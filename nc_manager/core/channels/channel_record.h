@@ -4,8 +4,8 @@
 #pragma once
 
 #include "core/channels/parameter_list.h"
-#include "nc_err_rec.h"
-#include "parameter_frames.h"
+#include "error_records.h"
+#include "drive_frames.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -178,7 +178,7 @@ struct channel_record
     PXC_NcCfg_Axis* emulated_axis; ///< 0 for a real drive
     uint8_t* user_data_buffer;     ///< 32 bytes to and 40 bytes from an emulated drive
 
-    uint8_t reserved_2[97];
+    uint8_t reserved_2[117];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;
