@@ -2,6 +2,7 @@
 /// configuration module. Both are filled once, in the first phase of the start.
 #pragma once
 
+#include "configuration_module.h"
 #include "core/configuration/counted_text.h"
 #include "core/state/platform_functions.h"
 
@@ -10,13 +11,6 @@
 
 struct nc_object;
 struct DRX40AXIS_typ;
-struct nc_cfg_header;
-struct nc_cfg_can_if;
-struct nc_cfg_plk_if;
-struct nc_cfg_pxc_if;
-
-namespace nc_manager
-{
 
 /// One deployed NC object. Its texts stay in the deployment module, which is loaded as long as the manager.
 struct nc_depl_rec
@@ -35,19 +29,23 @@ struct nc_depl_rec
     uint8_t simulation_mode;   ///< 0 off, 1 standard, 2 complete
     uint8_t standard_table;
     uint8_t reserved[5];
-    nc_xml_txt name;
-    nc_xml_txt interface_name;
-    nc_xml_txt init_parameter_module;
-    nc_xml_txt drive_parameter_module;
-    nc_xml_txt control_or_modulo; ///< `NcManCtrl` of the manager, `PLCopen_ModPos` of an axis
-    nc_xml_txt network_init;
-    nc_xml_txt disabled_or_group; ///< `PLCopen_Disabled` of an axis, `NetBasisInitNr` of the manager
-    nc_xml_txt hardware_variable; ///< `PXC_AX_HwPv`
-    nc_xml_txt cyclic_data_task_class;
+    nc_manager::nc_xml_txt name;
+    nc_manager::nc_xml_txt interface_name;
+    nc_manager::nc_xml_txt init_parameter_module;
+    nc_manager::nc_xml_txt drive_parameter_module;
+    nc_manager::nc_xml_txt control_or_modulo; ///< `NcManCtrl` of the manager, `PLCopen_ModPos` of an axis
+    nc_manager::nc_xml_txt network_init;
+    nc_manager::nc_xml_txt
+        disabled_or_group; ///< `PLCopen_Disabled` of an axis, `NetBasisInitNr` of the manager
+    nc_manager::nc_xml_txt hardware_variable; ///< `PXC_AX_HwPv`
+    nc_manager::nc_xml_txt cyclic_data_task_class;
     nc_object* object;
     DRX40AXIS_typ* user_variable;
 };
 static_assert(sizeof(nc_depl_rec) == 100);
+
+namespace nc_manager
+{
 
 /// Axis structures of the objects that the CNC software may use; handed out as it stands.
 struct cnc_axis_list

@@ -16,11 +16,11 @@ inline constexpr nc_err_rec no_error{};
 void write_err_rec(nc_object& object, const nc_err_rec& record);
 
 /// Service for the motion library: enters an error of a function block. Answers an NC status.
-uint16_t EnterErrorRecord(global_block* manager, DRX40AXIS_typ* axis, const nc_err_rec* record);
+uint16_t EnterErrorRecord(MC_NC_LIST* manager, DRX40AXIS_typ* axis, const nc_err_rec* record);
 
-/// Enters the record into every deployed axis and virtual axis of the node. With `retry`, true = some object has not taken
-/// it, call again; with `trace` the record also goes into the network trace, once for the node.
-bool write_err_rec_all(drive_node& node, const nc_err_rec& record, bool retry, bool trace);
+/// Enters the record into every deployed axis and virtual axis of the node. With `trace` it also goes into the network
+/// trace, once for the node.
+void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace);
 
 /// Enters the pending error record of the node into the object and clears it.
 void write_and_clear_mod_err_rec(drive_node& node, nc_object& object);

@@ -5,16 +5,15 @@
 #pragma once
 
 #include "core/state/configuration_records.h"
-#include "core/state/drive_node.h"
 #include "core/state/network_records.h"
-#include "emulation_configuration.h"
-#include "manager_list.h"
-#include "user_structures.h"
+#include "core/state/node_state.h"
+#include "emulation_config.h"
+#include "manager_lists.h"
+#include "manager_object.h"
+#include "trace_records.h"
 
 #include <cstddef>
 #include <cstdint>
-
-struct MultiAxTrace;
 
 namespace nc_manager
 {
@@ -52,15 +51,20 @@ struct nc_extra_pxc_task
     global_block* manager;
 };
 
+} // namespace nc_manager
+
 /// What the manager runs in one task class beside the NC cycle; a link that is not set is not called.
 struct mc_cyc_us_task
 {
-    nc_task task;
-    library_function* cyclic_data; ///< the library's cyclic-data hook
-    global_block* network_cycle;
-    nc_extra_pxc_task* extra_emulation;
-    library_function* installed; ///< the function that the library installed itself
+    nc_manager::nc_task task;
+    nc_manager::library_function* cyclic_data; ///< the library's cyclic-data hook
+    nc_manager::global_block* network_cycle;
+    nc_manager::nc_extra_pxc_task* extra_emulation;
+    nc_manager::library_function* installed; ///< the function that the library installed itself
 };
+
+namespace nc_manager
+{
 
 struct module_section
 {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/state/configuration_records.h"
-#include "core/state/drive_node.h"
 #include "core/state/global_block.h"
 #include "core/state/network_records.h"
 #include "core/state/node_records.h"
+#include "core/state/node_state.h"

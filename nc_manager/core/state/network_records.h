@@ -2,7 +2,7 @@
 /// that keeps those channels fed.
 #pragma once
 
-#include "nc_err_rec.h"
+#include "error_records.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -2,7 +2,7 @@
 /// where its values lie in the frames, and the lists of parameters that a start sends.
 #pragma once
 
-#include "nc_err_rec.h"
+#include "error_records.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -2,12 +2,19 @@
 /// caller holds the lock of the record that contains the ring.
 #pragma once
 
-#include "nc_fifo.h"
+#include "error_records.h"
 
 #include <cstdint>
 
 namespace nc_manager
 {
+
+/// nc_fifo.flags: any of them refuses a write.
+namespace ring_flag
+{
+inline constexpr uint16_t full = 1;
+inline constexpr uint16_t overflow = 2; ///< a record was lost
+} // namespace ring_flag
 
 void nc_fifo_init(nc_fifo& ring, uint16_t record_size, uint16_t record_count);
 

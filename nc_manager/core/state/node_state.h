@@ -4,12 +4,11 @@
 
 #include "core/channels/channel_record.h"
 #include "core/state/node_records.h"
-#include "nc_module.h"
+#include "drive_node.h"
+#include "nc_object.h"
 
 #include <cstddef>
 #include <cstdint>
-
-struct nc_action_table;
 
 namespace nc_manager
 {
@@ -96,8 +95,6 @@ struct drive_node_fields
     // Errors.
     nc_err_rec error_record; ///< pending, not yet entered into the objects
     nc_err_rec init_record;  ///< of the start-up under way
-    uint16_t error_tried;    ///< bit for each object that was offered `error_record`
-    uint16_t error_taken;
     uint8_t entering_all; ///< the network trace takes no entry for the single objects
     uint8_t channel_object_error[3];
 
