@@ -3,11 +3,15 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace platform
 {
 
 /// printf-style; the name of the calling task is put in front.
 void complain(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+/// All complaints since the controller exists.
+std::vector<std::string>& complaints();
 
 } // namespace platform

@@ -31,11 +31,13 @@ public:
 
 private:
     friend struct Steering;
+    friend struct CallPoints;
     bool arrive_steered(Status& status);
 
     const char* name_;
     uint32_t calls_ = 0;
     uint32_t next_steered_ = 1; // the first call enters the point into the list of known ones
+    bool known_ = false;
     CallPoint* next_ = nullptr;
 };
 

@@ -1,0 +1,17 @@
+/// The calendar of the virtual clock, and the time bases that the clock functions show.
+#pragma once
+
+#include "clock_and_text.h"
+
+#include <cstdint>
+
+namespace platform
+{
+
+/// µs that the I/O system's clocks, the data points and the network times are ahead of the run time.
+inline constexpr uint64_t io_time_base = 1'000'000;
+
+/// Sets what the calendar shows at run time 0.
+void set_calendar_start(const CalendarTime& start);
+
+} // namespace platform
