@@ -59,14 +59,11 @@ CalendarTime calendar_of(uint64_t usec)
 
 uint32_t seconds_of(const CalendarTime& time)
 {
-    return uint32_t(days_of(time.year, time.month, time.day) * seconds_a_day + time.hour * 3600 + time.minute * 60 +
-                    time.second);
+    return uint32_t(days_of(time.year, time.month, time.day) * seconds_a_day + time.hour * 3600 +
+                    time.minute * 60 + time.second);
 }
 
-uint64_t io_clock()
-{
-    return io_time_base + kernel.read_clock();
-}
+uint64_t io_clock() { return io_time_base + kernel.read_clock(); }
 
 } // namespace
 
@@ -78,10 +75,7 @@ void set_calendar_start(const CalendarTime& start)
     calendar_start = seconds_of(start) * second + start.millisecond * 1000u + start.microsecond;
 }
 
-CalendarTime calendar_now()
-{
-    return calendar_of(calendar_start + kernel.now());
-}
+CalendarTime calendar_now() { return calendar_of(calendar_start + kernel.now()); }
 
 } // namespace platform
 

@@ -23,7 +23,12 @@ struct ProgramInfo
     bool dynamic;
 };
 
-enum class Stage : uint8_t { early, dynamic, user };
+enum class Stage : uint8_t
+{
+    early,
+    dynamic,
+    user
+};
 
 class TaskClasses
 {

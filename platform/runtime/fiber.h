@@ -37,7 +37,8 @@ public:
 private:
     static constexpr size_t libraries = 8;
 #ifdef __ARM_EABI__
-    static constexpr size_t state_size = 3 * sizeof(void*); // caught exceptions, their number, those on the way
+    static constexpr size_t state_size =
+        3 * sizeof(void*); // caught exceptions, their number, those on the way
 #else
     static constexpr size_t state_size = 2 * sizeof(void*); // caught exceptions, their number
 #endif

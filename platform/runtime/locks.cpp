@@ -119,7 +119,8 @@ Status RtkAcquireSemaphore(uint32_t id, int32_t timeout)
         --semaphore->count;
         return status::done;
     }
-    return timeout == 0 ? status::time_out : kernel.wait(WaitFor::semaphore, semaphore, kernel.deadline(timeout));
+    return timeout == 0 ? status::time_out
+                        : kernel.wait(WaitFor::semaphore, semaphore, kernel.deadline(timeout));
 }
 
 Status RtkReleaseSemaphore(uint32_t id)

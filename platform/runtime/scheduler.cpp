@@ -15,9 +15,9 @@ namespace
 {
 
 constexpr uint32_t test_priority = 1;
-constexpr uint64_t longest_turn = 1000;            ///< µs that a sleep of 0 lets pass at most
+constexpr uint64_t longest_turn = 1000; ///< µs that a sleep of 0 lets pass at most
 constexpr uint32_t clock_reads_without_wait = 10'000;
-constexpr int64_t host_lag_limit = 100'000;        ///< µs; a host that is later than this does not catch up
+constexpr int64_t host_lag_limit = 100'000; ///< µs; a host that is later than this does not catch up
 
 int64_t host_now()
 {
@@ -132,8 +132,8 @@ void Kernel::remove(KernelObject& object)
 
 // ---- tasks
 
-Status Kernel::create_task(const char* name, uint32_t priority, bool suspended, void (*body)(void*), void* argument,
-                           uint32_t* id)
+Status Kernel::create_task(const char* name, uint32_t priority, bool suspended, void (*body)(void*),
+                           void* argument, uint32_t* id)
 {
     if (!body)
         return status::wrong_argument;
@@ -307,7 +307,8 @@ Task* Kernel::most_urgent_ready()
     for (Task* task : ready_) {
         if (task->suspended || task->held)
             continue;
-        if (!first || task->urgency > first->urgency || (task->urgency == first->urgency && task->turn < first->turn))
+        if (!first || task->urgency > first->urgency ||
+            (task->urgency == first->urgency && task->turn < first->turn))
             first = task;
     }
     return first;
@@ -410,7 +411,8 @@ void Kernel::let_time_pass()
 
     move_clock(due);
     wake_due_tasks();
-    std::sort(sleepers.begin(), sleepers.end(), [](const Task* a, const Task* b) { return a->turn < b->turn; });
+    std::sort(sleepers.begin(), sleepers.end(),
+              [](const Task* a, const Task* b) { return a->turn < b->turn; });
     for (Task* task : sleepers)
         wake(*task, status::done);
 }
@@ -489,19 +491,10 @@ void Kernel::end_run(const std::string& reason)
 
 // ---- for the other parts of the runtime
 
-const char* current_task_name()
-{
-    return kernel.running() ? kernel.current().name.c_str() : "";
-}
+const char* current_task_name() { return kernel.running() ? kernel.current().name.c_str() : ""; }
 
-uint64_t run_time_usec()
-{
-    return kernel.now();
-}
+uint64_t run_time_usec() { return kernel.now(); }
 
-void end_run(const std::string& reason)
-{
-    kernel.end_run(reason);
-}
+void end_run(const std::string& reason) { kernel.end_run(reason); }
 
 } // namespace platform

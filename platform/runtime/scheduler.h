@@ -23,7 +23,13 @@ namespace platform
 
 inline constexpr uint64_t never = UINT64_MAX;
 
-enum class ObjectKind : uint8_t { task, fifo, section, semaphore };
+enum class ObjectKind : uint8_t
+{
+    task,
+    fifo,
+    section,
+    semaphore
+};
 
 /// What has an id and a name: tasks, FIFOs, critical sections and semaphores share one name space.
 struct KernelObject
@@ -48,7 +54,8 @@ struct Section final : KernelObject
     uint32_t depth = 0; ///< how often the owner has entered it
 };
 
-enum class WaitFor : uint8_t {
+enum class WaitFor : uint8_t
+{
     nothing, ///< the task is ready
     time,
     turn, ///< a sleep of 0: until all others have run
@@ -66,8 +73,9 @@ struct Task final : KernelObject
     Task() : KernelObject(own_kind) {}
 
     uint32_t priority = 0;
-    uint32_t urgency = 0; ///< the priority, raised while somebody more urgent waits for a section that it holds
-    uint64_t turn = 0;    ///< order in which tasks became ready
+    uint32_t urgency =
+        0;             ///< the priority, raised while somebody more urgent waits for a section that it holds
+    uint64_t turn = 0; ///< order in which tasks became ready
 
     WaitFor wait_for = WaitFor::nothing;
     KernelObject* wait_object = nullptr;
@@ -75,10 +83,10 @@ struct Task final : KernelObject
     Status wait_result = 0;
 
     bool suspended = false;
-    bool held = false;      ///< a test keeps it from running
-    bool in_cycle = false;  ///< the clock stands still until its cycle ends
-    uint32_t program = 0;   ///< id of the cyclic program that runs on it, 0 = none
-    uint32_t events = 0;    ///< set and not yet received
+    bool held = false;     ///< a test keeps it from running
+    bool in_cycle = false; ///< the clock stands still until its cycle ends
+    uint32_t program = 0;  ///< id of the cyclic program that runs on it, 0 = none
+    uint32_t events = 0;   ///< set and not yet received
     uint32_t awaited_events = 0;
     uint32_t cycle_events = 0; ///< events of the task classes that it subscribes
     uint32_t clock_reads = 0;  ///< since it last waited
@@ -113,7 +121,10 @@ public:
     template <class Object>
     Object* find(uint32_t id);
     /// The same without a complaint.
-    KernelObject* find_any(uint32_t id) { return id && id <= objects_.size() ? objects_[id - 1].get() : nullptr; }
+    KernelObject* find_any(uint32_t id)
+    {
+        return id && id <= objects_.size() ? objects_[id - 1].get() : nullptr;
+    }
     Task* find_task(uint32_t id);
     KernelObject* find_by_name(const std::string& name);
     template <class Object>
@@ -123,8 +134,8 @@ public:
 
     // Tasks.
     Task& current() { return *current_; }
-    Status create_task(const char* name, uint32_t priority, bool suspended, void (*body)(void*), void* argument,
-                       uint32_t* id);
+    Status create_task(const char* name, uint32_t priority, bool suspended, void (*body)(void*),
+                       void* argument, uint32_t* id);
     void delete_task(Task& task);
     void set_priority(Task& task, uint32_t priority);
     /// Keeps every task of that name from running, also one that is created later.
@@ -181,8 +192,8 @@ private:
 
     std::vector<std::unique_ptr<KernelObject>> objects_; ///< by id; ids are never used again
     std::vector<Task*> tasks_;
-    std::vector<Task*> ready_;                   ///< the running one too
-    std::vector<std::unique_ptr<Task>> ended_;   ///< their stacks go when somebody else runs
+    std::vector<Task*> ready_;                 ///< the running one too
+    std::vector<std::unique_ptr<Task>> ended_; ///< their stacks go when somebody else runs
     std::set<std::string> held_names_;
     std::map<std::string, uint64_t> reading_costs_;
     std::vector<Task*> due_; ///< those that `wake_due_tasks` has found; kept to spare allocations

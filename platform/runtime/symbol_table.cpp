@@ -19,33 +19,60 @@ constexpr uint16_t simulated_target = 3;
 
 /// Found under their own name.
 constexpr std::string_view library_functions[] = {
-    "plConfig",      "plCECreate",        "plCEDelete",        "plState",     "plAction",     "plAcycOpen",
-    "plAcycClose",   "plAcycRead",        "plAcycInvite",      "plAcycWrite", "plGetNodeInfo", "FileCreate",
-    "FileOpen",      "FileClose",         "FileRead",          "FileWrite",   "FileCopy",     "FileDelete",
-    "ncda_wr",       "ncalloc",           "DT_TO_DTStructure", "DTStructure_TO_DT", "targetIsHxSim",
+    "plConfig",    "plCECreate", "plCEDelete",        "plState",           "plAction",      "plAcycOpen",
+    "plAcycClose", "plAcycRead", "plAcycInvite",      "plAcycWrite",       "plGetNodeInfo", "FileCreate",
+    "FileOpen",    "FileClose",  "FileRead",          "FileWrite",         "FileCopy",      "FileDelete",
+    "ncda_wr",     "ncalloc",    "DT_TO_DTStructure", "DTStructure_TO_DT", "targetIsHxSim",
 };
 
 /// Found with an underscore in front.
 constexpr std::string_view kernel_functions[] = {
     // Task classes
-    "TcGetCurrentProgramId", "cypGetTcNo", "cypCreateDynamicProg", "cypCreateDynamicProgEx", "cypDeleteDynamicProg",
-    "TcNo2Name", "TcGetHandle", "TcInfoGetCyclicPriority", "TcInfoGetCycleOutputReleaseDisplacement",
+    "TcGetCurrentProgramId",
+    "cypGetTcNo",
+    "cypCreateDynamicProg",
+    "cypCreateDynamicProgEx",
+    "cypDeleteDynamicProg",
+    "TcNo2Name",
+    "TcGetHandle",
+    "TcInfoGetCyclicPriority",
+    "TcInfoGetCycleOutputReleaseDisplacement",
     // Clocks and configuration
-    "siosGetTimeStamp", "siosGetTimeUsec", "siosGetTickUsec", "siosClockGetTime", "HXRegDirectGetLong",
+    "siosGetTimeStamp",
+    "siosGetTimeUsec",
+    "siosGetTickUsec",
+    "siosClockGetTime",
+    "HXRegDirectGetLong",
     // Modules
-    "moGetFirst", "moGetNext", "moFindByName", "moAttach", "moDetach", "moGetVersion", "moGetRevision",
-    "moGetModulePtr", "moGetNameRef", "moGetType", "moGetMemType", "moHandleToDataObjId", "moOffset", "moReadS",
-    "KQ_installEx", "CopyKqmModuleByName",
+    "moGetFirst",
+    "moGetNext",
+    "moFindByName",
+    "moAttach",
+    "moDetach",
+    "moGetVersion",
+    "moGetRevision",
+    "moGetModulePtr",
+    "moGetNameRef",
+    "moGetType",
+    "moGetMemType",
+    "moHandleToDataObjId",
+    "moOffset",
+    "moReadS",
+    "KQ_installEx",
+    "CopyKqmModuleByName",
     // Logs and files
-    "UserLogEvent", "eventLogIdToHandle", "eventLogCurrentRecordIdGet", "eventLogNextRecordIdGet", "eventLogRead",
-    "eventLogBinaryDataRead", "hwtreeShowEx", "fopen",
+    "UserLogEvent",
+    "eventLogIdToHandle",
+    "eventLogCurrentRecordIdGet",
+    "eventLogNextRecordIdGet",
+    "eventLogRead",
+    "eventLogBinaryDataRead",
+    "hwtreeShowEx",
+    "fopen",
 };
 
 /// `fopen` itself belongs to the C library.
-const char* linked_name(std::string_view name)
-{
-    return name == "fopen" ? "platform_fopen" : name.data();
-}
+const char* linked_name(std::string_view name) { return name == "fopen" ? "platform_fopen" : name.data(); }
 
 template <size_t count>
 bool contains(const std::string_view (&names)[count], std::string_view name)

@@ -18,8 +18,8 @@ Task* caller_or(uint32_t id)
 
 } // namespace
 
-Status RtkCreateTask(const char* name, uint32_t priority, uint32_t, uint32_t, uint32_t mode, void (*body)(void*),
-                     void* argument, uint32_t* id)
+Status RtkCreateTask(const char* name, uint32_t priority, uint32_t, uint32_t, uint32_t mode,
+                     void (*body)(void*), void* argument, uint32_t* id)
 {
     PLATFORM_CALL(RtkCreateTask);
     return kernel.create_task(name, priority, mode == 1, body, argument, id);

@@ -52,7 +52,8 @@ void start_watchdog()
     const char* setting = std::getenv("PLATFORM_WATCHDOG");
     if (setting && std::strcmp(setting, "off") == 0)
         return;
-    struct sigaction action{};
+    struct sigaction action
+    {};
     action.sa_handler = look;
     action.sa_flags = SA_RESTART;
     sigaction(SIGALRM, &action, nullptr);
