@@ -27,10 +27,13 @@ def parameter_ids(tables):
 
 
 def error_numbers(tables):
-    rows = [(row.constant, row.key, row.text) for row in tables.errors if row.constant]
-    return (HEAD.format(table="error_texts.tsv")
+    errors = [(row.constant, row.key, row.text) for row in tables.errors if row.constant]
+    results = [(row.constant, row.key, row.text) for row in tables.results]
+    return (HEAD.format(table="error_texts.tsv and result_numbers.tsv")
             + "/// Numbers of the errors that an axis, the manager or a function block reports.\nnamespace error\n{\n"
-            + constants("std::uint16_t", rows) + "}  // namespace error\n")
+            + constants("std::uint16_t", errors)
+            + "\n// Results of module entries and NC actions, and the manager's numbers in the logbook.\n"
+            + constants("std::uint16_t", results) + "}  // namespace error\n")
 
 
 def function_block_ids(tables):
@@ -81,7 +84,53 @@ constexpr std::uint8_t length(std::uint16_t par_id)
 """
 
 
+def row_flags(access, marks, type_code, segment_length=0):
+    """The flags of a row of the emulated drive; whether its variable belongs to an axis is for the code to say."""
+    readable, writable = access in ("r", "rw"), access in ("w", "rw")
+    return (readable | writable << 1 | type_code << 2 | segment_length << 8 | ("callback" in marks) << 14
+            | (writable and "off_only" not in marks) << 15 | ("target" in marks) << 16 | ("pair" in marks) << 18)
+
+
+def emulated_parameters(tables):
+    rows = []
+    for row in tables.parameters:
+        if row.emulated:
+            flags = row_flags(row.access, row.marks, row.type_code, row.width if row.type == "function" else 0)
+            members = "".join(f", {member}" for member in tables.records.get(row.key, []))
+            rows.append(f"    {{{row.key}, {flags:#x}{', {' + members[2:] + '}' if members else ''}}},  // {row.name}\n")
+    blocks = [f"    {{{row.type_index}, {row.index}, {row_flags(row.access, row.marks, row.type_code):#x}}},  // {row.name}\n"
+              for row in tables.drive_block_parameters]
+    return (HEAD.format(table="parameters.tsv, record_parameters.tsv and drive_block_parameters.tsv") + """/// What the emulated drive allows with its parameters. Flags: bit 0 readable, 1 writable, 2 to 7 type, 8 to 13 length of
+/// a data segment, 14 read through the row's function, 15 writable while the controller is on, 16 may be a target of
+/// cyclic data and of function blocks, 18 position with a fraction behind it.
+namespace emulated_drive
+{
+struct row
+{
+    std::uint16_t par_id;
+    std::uint32_t flags;
+    std::uint16_t member[4];  ///< parameters of a record, 0 = no further one
+};
+
+inline constexpr row rows[] = {
+""" + "".join(rows) + """};
+
+struct block_row
+{
+    std::uint8_t type;
+    std::uint8_t parameter;
+    std::uint32_t flags;
+};
+
+/// Parameters of the function blocks, in the order of types and parameters.
+inline constexpr block_row block_rows[] = {
+""" + "".join(blocks) + """};
+}  // namespace emulated_drive
+""")
+
+
 HEADERS = {
+    "emulated_parameters.h": emulated_parameters,
     "parameter_ids.h": parameter_ids,
     "error_numbers.h": error_numbers,
     "function_block_ids.h": function_block_ids,

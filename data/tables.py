@@ -90,16 +90,16 @@ def check_ascending(rows, column):
         last = row.key
 
 
-def check_constants(rows):
-    seen = {}
+def check_constants(rows, *others):
+    seen = {row.constant: f"{row.file.name}:{row.line}" for other in others for row in other if row.constant}
     for row in rows:
         if not row.constant:
             continue
         row.check(re.fullmatch(r"[a-z][a-z0-9_]*", row.constant) and row.constant not in CPP_KEYWORDS,
                   f"'{row.constant}' is no name for a constant")
         row.check(row.constant not in seen,
-                  f"the constant {row.constant} stands in line {seen.get(row.constant)} already")
-        seen[row.constant] = row.line
+                  f"the constant {row.constant} stands in {seen.get(row.constant)} already")
+        seen[row.constant] = f"{row.file.name}:{row.line}"
 
 
 def check_access(row, access, marks):
@@ -118,6 +118,7 @@ class Tables:
     parameters: list = field(default_factory=list)
     records: dict = field(default_factory=dict)  # parameter -> members
     errors: list = field(default_factory=list)
+    results: list = field(default_factory=list)
     function_blocks: list = field(default_factory=list)
     drive_block_parameters: list = field(default_factory=list)
 
@@ -181,6 +182,17 @@ def read_errors(tables):
     rows[-1].check(rows[-1].key == LAST_KEY, f"the last row is {LAST_KEY}, which also fills up the descriptors")
 
 
+def read_results(tables):
+    """Results of module entries and NC actions, and the manager's numbers in the logbook: no error records, no texts."""
+    errors = {row.key for row in tables.errors}
+    rows = tables.results = read("result_numbers.tsv")
+    for row in rows:
+        row.key = row.integer("number")
+        row.check(row.key not in errors, f"{row.key} stands in error_texts.tsv")
+    check_ascending(rows, "number")
+    check_constants(rows, tables.errors)
+
+
 def read_function_blocks(tables):
     rows = tables.function_blocks = read("function_block_names.tsv")
     for row in rows:
@@ -219,6 +231,7 @@ def read_tables():
     read_parameters(tables)
     read_records(tables)
     read_errors(tables)
+    read_results(tables)
     read_function_blocks(tables)
     read_drive_block_parameters(tables)
     return tables
