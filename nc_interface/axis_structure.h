@@ -50,7 +50,7 @@ namespace startup_setting
 {
 inline constexpr uint16_t basis = 0x1;
 inline constexpr uint16_t automatic = 0x2;
-inline constexpr uint16_t from_manager = 64;
+inline constexpr uint16_t from_manager = 64; ///< origin of the settings; neither bit = default
 inline constexpr uint16_t from_axis = 128;
 } // namespace startup_setting
 
@@ -72,7 +72,7 @@ inline constexpr uint8_t error = 10;       ///< without the library only
 /// One of the three filters of the current set value; filter n uses the parameters given + n.
 struct nc_current_filter
 {
-    uint16_t type; ///< parameter 1030 + n; 0 = off
+    uint16_t type; ///< P1030 + n; 0 = off
     uint16_t reserved_2;
     float a0;           ///< P1033 + n
     float a1;           ///< P1036 + n
@@ -87,9 +87,8 @@ static_assert(sizeof(nc_current_filter) == 28);
 /// How an axis stops, and what becomes of the controller.
 struct nc_stop_config
 {
-    uint8_t ramp; ///< P174 / P625; starts as 20, for a virtual axis as 10
-    uint8_t
-        controller_after; ///< P175: the controller stays on (1) or goes off (0) after the stop; starts as 1, for a virtual axis as 0
+    uint8_t ramp;             ///< P174 / P625; starts as 20, virtual axis 10
+    uint8_t controller_after; ///< P175: 1 = the controller stays on; starts as 1, virtual axis 0
     uint8_t reserved_2[2];
 };
 static_assert(sizeof(nc_stop_config) == 4);
@@ -137,9 +136,8 @@ struct axis_network
     uint8_t phase;       ///< phase of the network start-up; not 0 while it runs
     uint8_t ready;       ///< copy of the node's ready byte (real axes only)
     uint8_t os_started;  ///< the drive (re)started; acknowledged with ncNC_SYS_RESTART
-    uint16_t
-        startup_settings; ///< bit 0 basis start-up on, bit 1 automatic on; origin: 0 default, 64 manager, 128 axis
-    uint16_t startup_step; ///< 0 to 900; in cyclic operation the enable byte of the network cycle
+    uint16_t startup_settings; ///< see startup_setting
+    uint16_t startup_step;     ///< 0 to 900; in cyclic operation the enable byte of the network cycle
 };
 static_assert(sizeof(axis_network) == 8);
 
@@ -246,10 +244,10 @@ static_assert(sizeof(axis_controller) == 208);
 /// The running movement.
 struct axis_movement
 {
-    uint16_t
-        subject; ///< 0 none, movement::other_cause, ncHOMING, ncBASIS_MOVE, ncMOVE_STOP, or ncSETUP for a movement list
-    uint16_t
-        detail; ///< ncREL_MOVE to ncPOS_MOVE (+ 0x2000, 0x3083, 0x3084), ncHALT, ncSTOP, or movement::stopped_by_event
+    /// 0 = none, movement::other_cause, ncHOMING, ncBASIS_MOVE, ncMOVE_STOP, or ncSETUP for a movement list.
+    uint16_t subject;
+    /// Kind of movement: ncREL_MOVE to ncPOS_MOVE (+ 0x2000, 0x3083, 0x3084), ncHALT, ncSTOP, or movement::stopped_by_event.
+    uint16_t detail;
 };
 static_assert(sizeof(axis_movement) == 4);
 
@@ -311,7 +309,7 @@ struct axis_basis_move
 };
 static_assert(sizeof(axis_basis_move) == 40);
 
-/// "stop after trigger" of a basis movement (P416).
+/// The stop after a trigger, an option of a basis movement (P416).
 struct axis_trigger_stop
 {
     uint8_t init_done; ///< parameters are in the drive (ncTRIGGER_STOP); cleared when the command is accepted
@@ -339,12 +337,12 @@ static_assert(sizeof(axis_setup) == 24);
 /// Identification of an induction motor.
 struct axis_setup_induction
 {
-    uint16_t
-        running_mode; ///< mode while it runs, ncSTOP = stop asked, 0 = closed (same in all set-up functions)
-    uint8_t done;     ///< 1 after success
-    uint8_t error;    ///< 1 after a failure
-    float quality;    ///< P998, 0 = failed
-    uint16_t mode;    ///< P1125
+    /// Mode while it runs, ncSTOP = stop asked, 0 = closed (same in all set-up functions).
+    uint16_t running_mode;
+    uint8_t done;  ///< 1 after success
+    uint8_t error; ///< 1 after a failure
+    float quality; ///< P998, 0 = failed
+    uint16_t mode; ///< P1125
     uint8_t reserved_838[2];
     float rated_voltage;      ///< P977
     float rated_current;      ///< P986
@@ -419,13 +417,14 @@ static_assert(sizeof(axis_setup_phasing) == 24);
 /// Autotuning of the controller.
 struct axis_setup_controller
 {
-    uint16_t
-        running_mode; ///< as in axis_setup_induction; both bits of 0x24 (modes 36 to 38): runs with the controller on, ended by ncCONTROLLER_SETUP_STOP
-    uint8_t done;     ///< 1 after success
-    uint8_t error;    ///< 1 after a failure
-    uint16_t mode;    ///< P1125
-    uint8_t option0;  ///< 1 = bit 0 of P1111
-    uint8_t option1;  ///< 1 = bit 1; also forces override 100 %
+    /// As in axis_setup_induction; both bits of 0x24 (modes 36 to 38): runs with the controller on, ended
+    /// by ncCONTROLLER_SETUP_STOP.
+    uint16_t running_mode;
+    uint8_t done;              ///< 1 after success
+    uint8_t error;             ///< 1 after a failure
+    uint16_t mode;             ///< P1125
+    uint8_t option0;           ///< 1 = bit 0 of P1111
+    uint8_t option1;           ///< 1 = bit 1; also forces override 100 %
     float max_current_percent; ///< P1101; starts as 25.0
     float max_speed_percent;   ///< P1102; starts as 50.0
     uint32_t max_distance;     ///< P1103, du
@@ -524,8 +523,9 @@ struct DRX40AXIS_typ
     axis_error_reaction error_reaction;
     nc_test_link test_link;
     nc_object* object_link; ///< head.nc_object once more; way to the set-up part
-    DRX40AXIS_typ**
-        alternative_link; ///< address of a word that holds another axis structure, whose set-up and data parts are used for actions of CNC clients
+    /// Address of a word that holds another axis structure, whose set-up and data parts are used for
+    /// actions of CNC clients.
+    DRX40AXIS_typ** alternative_link;
     uint8_t plcopen_state; ///< see plcopen_state
     uint8_t reserved_1225[3];
 };

@@ -25,8 +25,9 @@ struct nc_cfg_header
     uint8_t broadcast_download; ///< system modules of the drives are sent to all at once
     uint8_t software_reset; ///< not 0: a drive may be reset by software after the download of a system module
     uint8_t reserved_10[2];
-    uint8_t
-        network_startup; ///< default of the attribute NetworkInit: 0 no basis start-up; 2 repeats the first boot state until a drive answers
+    /// Default of the attribute NetworkInit: 0 no basis start-up; 2 repeats the first boot state until a
+    /// drive answers.
+    uint8_t network_startup;
     uint8_t automatic_startup;   ///< 0 = automatic start-up off
     uint8_t note_boot_repeats;   ///< not 0: a repeated change of the boot state is noted
     uint8_t keep_live_sign_time; ///< not 0: the drives keep their own live-sign time (P189)

@@ -22,8 +22,8 @@ struct cyc_par_chan
 {
     uint16_t par_id; ///< in a response 0xFFFF = error answer
     uint8_t data[8]; ///< value; error answer: u16 number at 0, u32 info at 2, not aligned
-    uint8_t
-        command; ///< bits 0 to 5: 0 read, 1 write; bit 6 trace start, bit 7 trace trigger. A response repeats it
+    /// Bits 0 to 5: 0 read, 1 write; bit 6 trace start, bit 7 trace trigger. A response repeats it.
+    uint8_t command;
     uint8_t sequence; ///< written last; equal in request and response = answered
 };
 static_assert(sizeof(cyc_par_chan) == 12);

@@ -63,8 +63,8 @@ static_assert(sizeof(nc_status_block) == 24);
 /// What else the library reads of a drive channel.
 struct nc_channel_link
 {
-    uint8_t coupling_lost
-        [4]; ///< [k] = 1: the data of send channel k + 1 were lost; only [0] to [2] are read. The library clears it
+    /// [k] = 1: the data of send channel k + 1 were lost; only [0] to [2] are read. The library clears it.
+    uint8_t coupling_lost[4];
     nc_status_block* status_block; ///< 0 for unused channels
 };
 static_assert(sizeof(nc_channel_link) == 8);

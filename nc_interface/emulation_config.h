@@ -7,6 +7,7 @@
 #include <cstdint>
 
 struct nc_module;
+struct PXC_NcCfg;
 struct PXC_NcCfg_If;
 struct PXC_NcCfg_Axis;
 
@@ -20,27 +21,32 @@ struct simulated_channel
     uint8_t channel;
 };
 
+/// Starts the emulation; 0 = started. Only the first argument is used.
+using emulation_start_function = uint16_t(PXC_NcCfg* cfg, PXC_NcCfg* same_cfg, const char* module_name,
+                                          uint32_t argument);
+
+/// Writes into the logbook, as `ER_write_string` does.
+using logbook_function = uint32_t(uint16_t number, uint32_t info, uint16_t severity, uint32_t zero,
+                                  const char* text);
+
 /// How one instance of the drive emulation is bound to the manager.
 struct PXC_NcCfg
 {
     uint8_t task_class; ///< in which the emulation runs
     uint8_t reserved_1[3];
-    uint32_t cycle_us;           ///< cycle time of that task class, µs
-    uint32_t tolerance_us;       ///< tolerance of that task class, µs; must be 0
-    const uint32_t* system_time; ///< µs, updated before each cycle
-    uint16_t interface_count;    ///< number of interfaces
-    uint16_t axis_count;         ///< 0 = instance unused
-    PXC_NcCfg_If* interfaces;    ///< array
-    uint16_t (*start)(
-        PXC_NcCfg* cfg, PXC_NcCfg* same_cfg, const char* module_name,
-        uint32_t argument); ///< the emulation's `ncPxcStart`; 0 = started. It uses only the first argument
-    void (*cyclic)();       ///< the emulation's `pxc_cyclic`, set when the start succeeded
-    uint32_t acyclic_timeout_us; ///< µs, 0 = default
-    uint32_t cyclic_timeout_us;  ///< µs, 0 = default
-    uint16_t interface_version;  ///< 0x5241
+    uint32_t cycle_us;               ///< cycle time of that task class, µs
+    uint32_t tolerance_us;           ///< tolerance of that task class, µs; must be 0
+    const uint32_t* system_time;     ///< µs, updated before each cycle
+    uint16_t interface_count;        ///< number of interfaces
+    uint16_t axis_count;             ///< 0 = instance unused
+    PXC_NcCfg_If* interfaces;        ///< array
+    emulation_start_function* start; ///< the emulation's `ncPxcStart`
+    void (*cyclic)();                ///< the emulation's `pxc_cyclic`, set when the start succeeded
+    uint32_t acyclic_timeout_us;     ///< µs, 0 = default
+    uint32_t cyclic_timeout_us;      ///< µs, 0 = default
+    uint16_t interface_version;      ///< 0x5241
     uint16_t reserved_42;
-    uint32_t (*logbook)(uint16_t number, uint32_t info, uint16_t severity, uint32_t zero,
-                        const char* text); ///< 0 = `ER_write_string`
+    logbook_function* logbook; ///< 0 = `ER_write_string`
     uint8_t reserved_48[12];
 };
 static_assert(sizeof(PXC_NcCfg) == 60);

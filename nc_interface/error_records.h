@@ -66,8 +66,8 @@ struct nc_err_summary
     uint8_t fb_errors; ///< 29200 to 29699
     uint8_t reserved_3;
     nc_err_rec shown; ///< oldest unacknowledged record, or empty
-    uint16_t
-        lines; ///< text request: lines written; 0 = being served. Starts as 1, else every request answers busy
+    /// Text request: lines written; 0 = being served. Starts as 1, else every request answers busy.
+    uint16_t lines;
     uint16_t status;        ///< text request: see text_status
     uint16_t format;        ///< see text_format
     uint16_t columns;       ///< line width, >= 4

@@ -24,6 +24,12 @@ using ncalloc_function = uint16_t(uint16_t network_kind, uint16_t node_address, 
 /// Finds the user structure of an object by its access name.
 using ncaccess_function = uint16_t(uint8_t mode, const char* access_name, void** out, MC_NC_LIST* list);
 
+/// Hook of the library at the start of every NC cycle.
+using begin_hook_function = void(void* argument);
+
+/// Hook of the library in every cycle of a task class that carries cyclic data of its axes.
+using cyclic_data_function = void(uint8_t task_class, void* argument);
+
 /// What the test tool reads first. Addresses and lengths stand as two halves, the low one first.
 struct nc_man_info
 {
@@ -78,19 +84,16 @@ struct MC_NC_LIST
     uint16_t object_count;    ///< 9 x nodes + 1
     uint8_t max_channels;     ///< highest of all nodes
     uint8_t reserved_9[3];
-    nc_module* first_module; ///< first drive node
-    nc_object* first_object; ///< first object of the first node
-    void (*begin_hook)(
-        void* argument);  ///< the library's `cyclicBeginFunction`, called in every NC cycle; 0 = none
-    void* begin_argument; ///< the library's `McList`
-    void (*cyclic_data_hook)(
-        uint8_t task_class,
-        void* argument); ///< the library's `TcFunctCyclicPlkData`; makes a function pair with the next word
-    void* cyclic_data_argument; ///< the library's `McList`
-    uint32_t cycle_time_stamp;  ///< µs, every NC cycle
-    uint32_t us_per_tick;       ///< 1
-    uint32_t nc_cycle_us;       ///< cycle time of the NC task class, µs
-    uint8_t nc_task_class;      ///< number of the NC task class
+    nc_module* first_module;                ///< first drive node
+    nc_object* first_object;                ///< first object of the first node
+    begin_hook_function* begin_hook;        ///< `cyclicBeginFunction`, 0 = none
+    void* begin_argument;                   ///< the library's `McList`
+    cyclic_data_function* cyclic_data_hook; ///< `TcFunctCyclicPlkData`, 0 = none
+    void* cyclic_data_argument;             ///< the library's `McList`
+    uint32_t cycle_time_stamp;              ///< µs, every NC cycle
+    uint32_t us_per_tick;                   ///< 1
+    uint32_t nc_cycle_us;                   ///< cycle time of the NC task class, µs
+    uint8_t nc_task_class;                  ///< number of the NC task class
     uint8_t reserved_49[3];
     tc_entry task_class[8];   ///< class c at [c - 1]
     uint32_t nc_tolerance_us; ///< tolerance of the NC task class, µs

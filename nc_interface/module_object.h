@@ -84,7 +84,7 @@ static_assert(sizeof(module_trace) == 144);
 /// Commands in progress, the manager's own.
 struct module_command
 {
-    uint16_t word;                     ///< see module_command
+    uint16_t word;                     ///< see module_command_word
     uint16_t poll_countdown;           ///< cycles
     uint32_t poll_interval;            ///< cycles
     nc_err_rec error;                  ///< of the normal command

@@ -6,11 +6,15 @@
 
 #include <cstdint>
 
-struct McObj;
 struct nc_depl_rec;
 struct nc_module;
 struct nc_object;
 struct nc_test_record;
+
+namespace motion_library
+{
+struct McObj;
+}
 
 /// Action functions that a drive node offers to the platform.
 struct nc_action_table
@@ -65,10 +69,21 @@ inline constexpr uint8_t quickstop = 1;
 inline constexpr uint8_t deceleration = 2; ///< nc_axis_record.stop_decel
 } // namespace stop_mode
 
+/// nc_transfer.kind
+namespace transfer_kind
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t block_download = 1; ///< data block, parameter sequence or cam data
+inline constexpr uint8_t table_download = 4;
+inline constexpr uint8_t table_upload = 5;
+inline constexpr uint8_t block_upload = 6; ///< into a data module or a file
+inline constexpr uint8_t block_read = 7;   ///< into memory
+} // namespace transfer_kind
+
 /// A transfer of a data block to or from a drive, the manager's own.
 struct nc_transfer
 {
-    uint8_t kind;            ///< 0 none, 1, 4 to 7
+    uint8_t kind;            ///< see transfer_kind
     uint8_t cam_step;        ///< 0 to 13, parallel cam transfer only
     uint8_t parallel;        ///< cam data go out beside other commands
     uint8_t library_caller;  ///< parameters reserved for the library are allowed
@@ -145,14 +160,14 @@ struct nc_object
     uint8_t deployed;                    ///< the deployment names this object
     uint8_t channel_absent;              ///< opposite of channel_present
     uint8_t reserved_22[2];
-    nc_module* module;            ///< its drive node
-    nc_object* next;              ///< next object of the node
-    McObj* mc_obj;                ///< the library's record of the axis, 0 = none
-    nc_axis_record* axis_record;  ///< second record of an axis
-    nc_err_summary* message_part; ///< error summary in the user structure; 0 = takes no errors
+    nc_module* module;             ///< its drive node
+    nc_object* next;               ///< next object of the node
+    motion_library::McObj* mc_obj; ///< the library's record of the axis, 0 = none
+    nc_axis_record* axis_record;   ///< second record of an axis
+    nc_err_summary* message_part;  ///< error summary in the user structure; 0 = takes no errors
     nc_error_fifo error_fifo;
     uint8_t command_lock;      ///< taken while a command is in progress
-    uint8_t command_flags;     ///< bit 0 requested, 1 reset pending
+    uint8_t command_flags;     ///< see command_flag
     uint16_t command_state;    ///< state of the command state machine
     uint8_t command_step;      ///< result of the last step
     uint8_t command_substep;   ///< variant within the state
@@ -166,7 +181,7 @@ struct nc_object
     uint16_t user_structure_size;     ///< bytes: 1228, 424, 1100 or 232
     uint16_t axis_record_size;        ///< bytes: 228, or 4 for a module object
     uint8_t enabled;                  ///< takes commands
-    uint8_t flags;                    ///< bit 0 commands allowed, 1 blocked, 7 kept or linked
+    uint8_t flags;                    ///< see object_flag
     uint8_t object_bit;               ///< see object_bit
     uint8_t in_use;                   ///< handed out without a deployment
     nc_depl_rec* depl_rec;            ///< deployment record, 0 = none
@@ -175,8 +190,8 @@ struct nc_object
     void* request_copy;               ///< in the axis record
     uint16_t index;                   ///< of the object in the manager's list
     uint16_t next_index;              ///< next object in the ring of the channel's queue
-    uint16_t group_init;   ///< bits 0 to 6: limits, controller, encoder, inputs, stop, homing, basis movement
-    uint8_t absent_report; ///< missing channel: 1 to be reported, 2 reported
+    uint16_t group_init;              ///< groups that are in the drive, see group_init
+    uint8_t absent_report;            ///< missing channel: 1 to be reported, 2 reported
     uint8_t reserved_423;
     char init_par_name[12];        ///< name of the init-parameter module loaded
     const void* init_par_module;   ///< its address

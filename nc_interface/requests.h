@@ -39,14 +39,15 @@ inline constexpr uint16_t never_used = 0xFFFE;
 /// Request for one parameter of a drive; its data address also serves all larger requests.
 struct nc_service_req
 {
-    void*
-        data_address; ///< value of the parameter (ncSERVICE), or the request record that goes with the subject. One writer at a time
-    char text
-        [32]; ///< value as text (no NUL when all 32 are used), module name for save and load, or interface name
+    /// Value of the parameter (ncSERVICE), or the request record that goes with the subject. One writer at
+    /// a time.
+    void* data_address;
+    /// Value as text (no NUL when all 32 are used), module name for save and load, or interface name.
+    char text[32];
     uint16_t par_id; ///< parameter to read or write
     uint16_t reserved_38;
-    uint16_t
-        answer; ///< 0 pending, the parameter number when done, 0xFFFF error; type code after ncINFO. Starts as 0xFFFE
+    /// 0 pending, the parameter number when done, 0xFFFF error; type code after ncINFO. Starts as 0xFFFE.
+    uint16_t answer;
     uint16_t info_length; ///< after ncINFO: bytes of the value
 };
 static_assert(sizeof(nc_service_req) == 44);
@@ -85,8 +86,8 @@ struct McObjParArray
     uint32_t length; ///< bytes of the entries
     void* entries;   ///< first entry; its form depends on the mode
     uint8_t reserved_20[12];
-    uint16_t
-        tailCount; ///< entries held back until all others were accepted; counts with par_list_flag::tail_count
+    /// Entries held back until all others were accepted; counts with par_list_flag::tail_count.
+    uint16_t tailCount;
     uint16_t flagWord; ///< see par_list_flag
     uint16_t mode;     ///< form of the entries, see par_list_mode
     uint16_t reserved_38;
@@ -142,7 +143,7 @@ static_assert(sizeof(par_entry_shadow) == 20);
 /// Download of a parameter sequence, a parameter table or cam data.
 struct ParDataObjRequest
 {
-    uint32_t result;   ///< bytes sent (sequence: entries x 6), or parameters of a table
+    uint32_t result;   ///< bytes sent (sequence: 6 for each entry), or parameters of a table
     uint8_t init_done; ///< the sequence is initialised
     uint8_t done;      ///< the download succeeded
     uint8_t error;     ///< 1 after a failure
@@ -216,3 +217,16 @@ struct mc_par_info_req
     uint16_t type;   ///< out: type code, 0xFFFF when the parameter is unknown
     uint16_t length; ///< out: bytes of the value
 };
+static_assert(sizeof(mc_par_info_req) == 6);
+
+/// Request to call a function of the library in every cycle of a task class
+/// (subject ncTASK_CLASS_SERVICE, task_class_action::install_cyclic_data).
+struct mc_install_function_req
+{
+    uint16_t status;    ///< 0 done, 0xFFFF pending, 1 failed
+    uint8_t task_class; ///< 1 to 8
+    uint8_t reserved_3;
+    void (*function)(uint8_t task_class, void* argument);
+    void* argument; ///< of the function
+};
+static_assert(sizeof(mc_install_function_req) == 12);

@@ -39,7 +39,8 @@ inline constexpr uint16_t ncalloc_hvc_network_kind = 0x8FFF;
 inline constexpr uint8_t ncaccess_look_up_only = 64;
 
 /// `McNcaction_pParStruct`: actions that need no axis, see the subjects in actions.h.
-using parstruct_action_function = uint16_t(MC_NC_LIST* list, void* request, uint32_t value, uint16_t subject,
+/// The value is an nc_err_rec that receives the reason of a failure, where a subject needs one.
+using parstruct_action_function = uint16_t(MC_NC_LIST* list, void* request, void* value, uint16_t subject,
                                            uint16_t action, uint16_t fb_id);
 
 /// `message_text_export`: composes the text of an error at once (mode 0) or in the idle task (mode 1).

@@ -31,11 +31,10 @@ struct TraceSaveRecord
     uint8_t done;    ///< 1 after success
     uint8_t error;   ///< 1 after a failure
     uint8_t reserved_6[2];
-    char name[32];   ///< data module or file, at most 31 characters
-    char device[32]; ///< file device, at most 31 characters
-    uint16_t
-        storage_kind; ///< 0 data module, 1 file, 2 file with date and time in its name, 0xFFFF generated name (multi-axis trace)
-    uint16_t format; ///< network trace: 0; multi-axis trace file: 0 binary, 1 CSV, 2 chart text
+    char name[32];         ///< data module or file, at most 31 characters
+    char device[32];       ///< file device, at most 31 characters
+    uint16_t storage_kind; ///< see storage_kind
+    uint16_t format;       ///< see trace_format; 0 for the network trace
 };
 static_assert(sizeof(TraceSaveRecord) == 76);
 
@@ -80,8 +79,8 @@ struct MultiAxTrace
 {
     nc_user_head head; ///< type 11
     uint8_t reserved_76[16];
-    uint8_t
-        status; ///< 0 finished, 1 finished with data, 20 started, 21 blocked by the other trace, else recorder status
+    /// 0 finished, 1 finished with data, 20 started, 21 blocked by the other trace, else recorder status.
+    uint8_t status;
     uint8_t reserved_93[3];
     mutrc_config config;
     TraceSaveRecord save;   ///< where to save the recording or its configuration

@@ -6,13 +6,13 @@
 
 struct nc_object;
 
-/// nc_user_head.object_type; the first three have names that user programs know.
+/// Types of objects as deployments and user programs name them.
 inline constexpr uint16_t ncAXIS = 1;
 inline constexpr uint16_t ncMODULE = 3;
-inline constexpr uint16_t ncV_AXIS = 4; ///< virtual axis
-inline constexpr uint16_t ncMANAGER =
-    254; ///< only in deployments; the object itself has nc_object_type::manager
+inline constexpr uint16_t ncV_AXIS = 4;    ///< virtual axis
+inline constexpr uint16_t ncMANAGER = 254; ///< in deployments; the object has nc_object_type::manager
 
+/// nc_user_head.object_type
 namespace nc_object_type
 {
 inline constexpr uint16_t axis = 1;
@@ -42,7 +42,7 @@ inline constexpr uint8_t unknown = 255;
 struct nc_user_head
 {
     struct nc_object* nc_object; ///< the structure's object, which must point back to it
-    uint16_t size;               ///< bytes of the whole structure: 1228, 336, 1100 or 232
+    uint16_t size;               ///< bytes of the structure as the user sees it
     uint16_t reserved_6;
     uint16_t manager_version; ///< 0x5240 and following; the upper 12 bits must agree
     uint16_t drive_version;   ///< version of the drive's operating system
@@ -50,8 +50,8 @@ struct nc_user_head
     uint16_t interface_type;  ///< see interface_type
     uint16_t interface_index; ///< index of the interface among those of its type
     uint16_t node;            ///< node number of the drive
-    uint16_t object_type; ///< ncAXIS, ncMODULE, ncV_AXIS, nc_object_type::trace or nc_object_type::manager
-    uint16_t channel;     ///< drive channel, 0 to 2
+    uint16_t object_type;     ///< ncAXIS, ncMODULE, ncV_AXIS, or see nc_object_type
+    uint16_t channel;         ///< drive channel, 0 to 2
     uint16_t reserved_26;
     char name[48]; ///< access name from the deployment: at most 47 characters and NUL
 };
@@ -76,16 +76,17 @@ static_assert(sizeof(nc_hw_info) == 16);
 struct nc_test_link
 {
     uint8_t direct_mode; ///< 1 = the tool works on the structure itself; preset by bit 17 of `NcManCtrl`
-    uint8_t
-        keep_movement; ///< 1 = a movement goes on when exclusive mode ends; preset by bit 16 of `NcManCtrl`
+    /// 1 = a movement goes on when exclusive mode ends; preset by bit 16 of `NcManCtrl`.
+    uint8_t keep_movement;
     uint8_t reserved_2[2];
     int16_t command;  ///< 1 exclusive mode on, 2 off, 0 none, -1 failed
     int16_t request;  ///< not 0: execute the action; -1 while busy, 0 when done
     uint16_t subject; ///< of the action to execute
     uint16_t action;  ///< to execute
-    uint16_t
-        exclusive_state; ///< 0 in normal operation, 1 on, 2 off, 3 switching, 10911 and 10912 error. 1 = the PLCopen state follows the drive
-    uint16_t result;     ///< status of the action
+    /// 0 in normal operation, 1 on, 2 off, 3 switching, 10911 and 10912 error. 1 = the PLCopen state
+    /// follows the drive.
+    uint16_t exclusive_state;
+    uint16_t result;                ///< status of the action
     nc_user_head* structure_in_use; ///< the structure itself, or the test tool's copy of it
     uint8_t reserved_20[32];
 };
