@@ -246,7 +246,8 @@ struct axis_movement
 {
     /// 0 = none, movement::other_cause, ncHOMING, ncBASIS_MOVE, ncMOVE_STOP, or ncSETUP for a movement list.
     uint16_t subject;
-    /// Kind of movement: ncREL_MOVE to ncPOS_MOVE (+ 0x2000, 0x3083, 0x3084), ncHALT, ncSTOP, or movement::stopped_by_event.
+    /// Kind of movement: ncREL_MOVE to ncPOS_MOVE (+ 0x2000, 0x3083, 0x3084), ncHALT, ncSTOP, or
+    /// movement::stopped_by_event.
     uint16_t detail;
 };
 static_assert(sizeof(axis_movement) == 4);
