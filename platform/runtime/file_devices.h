@@ -1,0 +1,68 @@
+/// The controller's file devices: each is a folder of the host. The file calls, the directory functions and whoever
+/// else reads or writes files go through this table, so no name leads out of its device.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "status_numbers.h"
+
+namespace platform
+{
+
+/// One device, as tests use it.
+class Files
+{
+public:
+    explicit Files(std::filesystem::path folder) : folder_(std::move(folder)) {}
+
+    std::string read(const std::string& name) const;
+    void write(const std::string& name, std::string_view content);
+    bool exists(const std::string& name) const;
+    /// Names in the device's folder, ordered by bytes; folders included.
+    std::vector<std::string> names(const std::string& folder = "") const;
+    std::string folder() const { return folder_.string(); }
+
+    /// A full device takes no further bytes.
+    void full(bool full) { full_ = full; }
+    bool is_full() const { return full_; }
+
+    /// The host's path of a file; empty when the name would leave the device.
+    std::filesystem::path path(std::string name) const;
+
+private:
+    std::filesystem::path folder_;
+    bool full_ = false;
+};
+
+class FileDevices
+{
+public:
+    FileDevices() = default;
+    FileDevices(const FileDevices&) = delete;
+    FileDevices& operator=(const FileDevices&) = delete;
+    /// Removes the temporary folders.
+    ~FileDevices();
+
+    /// The device; a new one gets a temporary folder that ends with the controller.
+    Files& device(const std::string& name);
+    /// A device on a folder of the user, which stays.
+    Files& device(const std::string& name, const std::filesystem::path& folder);
+    /// NULL = no such device. "USER" exists from the start.
+    Files* find(const char* name);
+    /// The host's path; 7201, or 7202 for a name that leaves the device.
+    Status path(const char* device, const char* name, std::filesystem::path& out);
+
+    /// How often each file call answers that it is busy before it does its work.
+    int busy_answers = 1;
+
+private:
+    std::map<std::string, Files> devices_;
+    std::vector<std::filesystem::path> temporary_folders_;
+};
+
+} // namespace platform

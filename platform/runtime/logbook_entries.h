@@ -1,0 +1,49 @@
+/// The logbook behind logbook.h, as tests and the program on the developer's screen read it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace platform
+{
+
+struct LogEntry
+{
+    uint64_t time; ///< µs of the run
+    std::string task;
+    uint32_t number;
+    uint32_t info;
+    uint16_t severity;
+    std::string text;
+
+    /// "10561 (1) information DRX40MAN: ..." in one line.
+    std::string line() const;
+};
+
+class Logbook
+{
+public:
+    const std::vector<LogEntry>& entries() const { return entries_; }
+    bool has(uint32_t number) const;
+    bool has(uint32_t number, uint32_t info, const std::string& text) const;
+    /// All entries, one a line; for messages of tests.
+    std::string text() const;
+    void clear() { entries_.clear(); }
+
+    /// Called with each new entry; must not call the platform.
+    void watch(std::function<void(const LogEntry&)> watcher) { watcher_ = std::move(watcher); }
+
+    const std::vector<uint32_t>& user_events() const { return user_events_; }
+
+    void enter(uint32_t number, uint32_t info, uint16_t severity, const char* text);
+    void enter_user_event(uint32_t event) { user_events_.push_back(event); }
+
+private:
+    std::vector<LogEntry> entries_;
+    std::vector<uint32_t> user_events_;
+    std::function<void(const LogEntry&)> watcher_;
+};
+
+} // namespace platform
