@@ -32,7 +32,7 @@ def error_numbers(tables):
     return (HEAD.format(table="error_texts.tsv and result_numbers.tsv")
             + "/// Numbers of the errors that an axis, the manager or a function block reports.\nnamespace error\n{\n"
             + constants("std::uint16_t", errors)
-            + "\n// Results of module entries and NC actions, and the manager's numbers in the logbook.\n"
+            + "\n// Results of the manager's entries and its numbers in the logbook.\n"
             + constants("std::uint16_t", results) + "}  // namespace error\n")
 
 

@@ -183,7 +183,7 @@ def read_errors(tables):
 
 
 def read_results(tables):
-    """Results of module entries and NC actions, and the manager's numbers in the logbook: no error records, no texts."""
+    """Results of the manager's entries and its numbers in the logbook: they enter no error record and have no text."""
     errors = {row.key for row in tables.errors}
     rows = tables.results = read("result_numbers.tsv")
     for row in rows:

@@ -26,7 +26,7 @@ WRONG = [
     ("error_texts.tsv", "32185", "text", "x" * 255, "at most 254 fit"),
     ("error_texts.tsv", "32185", "info_type", "9", "unknown type 9"),
     ("error_texts.tsv", "32185", "info_text", "", "belong together"),
-    ("result_numbers.tsv", "10721", "constant", "response_error", "stands in error_texts.tsv"),
+    ("result_numbers.tsv", "10530", "constant", "response_error", "stands in error_texts.tsv"),
     ("function_block_names.tsv", "32", "name", "F" * 40, "at most 39 fit"),
     ("drive_block_parameters.tsv", "LOGIC", "parid_base", "3073", "parameter 0 of type 6 is 3072"),
 ]
