@@ -95,7 +95,7 @@ struct drive_node_fields
     // Errors.
     nc_err_rec error_record; ///< pending, not yet entered into the objects
     nc_err_rec init_record;  ///< of the start-up under way
-    uint8_t entering_all; ///< the network trace takes no entry for the single objects
+    uint8_t entering_all;    ///< the network trace takes no entry for the single objects
     uint8_t channel_object_error[3];
 
     // Network.

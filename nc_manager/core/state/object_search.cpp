@@ -5,11 +5,13 @@
 namespace nc_manager
 {
 
-drive_node* findDriveNode(const global_block& manager, uint16_t network_kind, uint8_t interface_index, uint8_t number)
+drive_node* findDriveNode(const global_block& manager, uint16_t network_kind, uint8_t interface_index,
+                          uint8_t number)
 {
     const nodes all(manager);
     drive_node* found = std::find_if(all.begin(), all.end(), [&](const drive_node& node) {
-        return node.network_kind == network_kind && node.interface_index == interface_index && node.node == number;
+        return node.network_kind == network_kind && node.interface_index == interface_index &&
+               node.node == number;
     });
     return found == all.end() ? nullptr : found;
 }
@@ -28,7 +30,8 @@ bool isValidObject(const global_block& manager, const void* address)
     if (address == nullptr)
         return false;
     if (address != manager.diagnostics.trace_object) {
-        const uintptr_t offset = reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(manager.first_object);
+        const uintptr_t offset =
+            reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(manager.first_object);
         const uintptr_t last = reinterpret_cast<uintptr_t>(manager.manager_object) -
                                reinterpret_cast<uintptr_t>(manager.first_object);
         if (manager.manager_object == nullptr || offset > last || offset % sizeof(nc_object) != 0)
