@@ -1,0 +1,323 @@
+#include "core/channels/parameter_types.h"
+
+#include "core/state/manager_records.h"
+#include "error_numbers.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace nc_manager
+{
+namespace
+{
+
+constexpr size_t record_members = 4;
+
+/// A descriptor section: u16 count, the descriptors in ascending order, then the records of type 12.
+class descriptor_table
+{
+public:
+    explicit descriptor_table(const void* section) : section_(static_cast<const uint8_t*>(section)) {}
+
+    const par_descriptor* find(uint16_t key) const
+    {
+        if (!section_)
+            return nullptr;
+        const par_descriptor* last = first() + count();
+        const par_descriptor* found =
+            std::lower_bound(first(), last, key,
+                             [](const par_descriptor& entry, uint16_t wanted) { return entry.key < wanted; });
+        return found != last && found->key == key ? found : nullptr;
+    }
+
+    /// Calls `visit` for each member until it answers false.
+    template <typename Visit>
+    void for_each_member(const par_descriptor& record, Visit visit) const
+    {
+        const auto* member =
+            reinterpret_cast<const uint16_t*>(first() + count()) + record_members * record.detail;
+        for (size_t i = 0; i < record_members && member[i] != 0 && member[i] < count(); ++i)
+            if (!visit(first()[member[i]]))
+                return;
+    }
+
+private:
+    uint16_t count() const { return *reinterpret_cast<const uint16_t*>(section_); }
+    const par_descriptor* first() const { return reinterpret_cast<const par_descriptor*>(section_ + 2); }
+
+    const uint8_t* section_;
+};
+
+descriptor_table parameters_of(const global_block& manager)
+{
+    return descriptor_table(manager.parameter_descriptors.address);
+}
+
+/// Eight parameters of a function block share one descriptor, and the library's blocks those of the user's.
+uint16_t descriptor_key(uint16_t par_id)
+{
+    constexpr uint16_t first_block = 3072, last_block = 32767, library_offset = 0x7800;
+    if ((par_id >= first_block && par_id <= last_block) || reserved_for_library(par_id))
+        par_id &= 0xFFF8;
+    return reserved_for_library(par_id) ? par_id - library_offset : par_id;
+}
+
+uint16_t length_of(const par_descriptor& value)
+{
+    switch (value.type) {
+    case data_type::byte:
+    case data_type::u8:
+    case data_type::i8: return 1;
+    case data_type::i16:
+    case data_type::u16: return 2;
+    case data_type::i32:
+    case data_type::u32:
+    case data_type::f32:
+    case data_type::block:
+    case data_type::big_block: return 4;
+    case data_type::time: return 5;
+    case data_type::text:
+    case data_type::function: return value.detail;
+    default: return 0;
+    }
+}
+
+uint16_t length_of(const descriptor_table& table, const par_descriptor& value)
+{
+    if (value.type != data_type::record)
+        return length_of(value);
+    uint16_t sum = 0;
+    table.for_each_member(value, [&](const par_descriptor& member) {
+        sum += length_of(member);
+        return true;
+    });
+    return sum;
+}
+
+template <typename T>
+T load(const uint8_t* data)
+{
+    T value;
+    std::memcpy(&value, data, sizeof value);
+    return value;
+}
+
+/// Appends to a text of `parameter_text_size`; false when the type has no text form.
+bool number_to_text(data_type type, const uint8_t* data, char* text, size_t room)
+{
+    const auto as_unsigned = [&](unsigned long value) { std::snprintf(text, room, "%lu", value); };
+    const auto as_signed = [&](long value) { std::snprintf(text, room, "%ld", value); };
+    switch (type) {
+    case data_type::byte:
+    case data_type::u8: as_unsigned(data[0]); return true;
+    case data_type::u16: as_unsigned(load<uint16_t>(data)); return true;
+    case data_type::u32:
+    case data_type::block:
+    case data_type::big_block: as_unsigned(load<uint32_t>(data)); return true;
+    case data_type::i8: as_signed(load<int8_t>(data)); return true;
+    case data_type::i16: as_signed(load<int16_t>(data)); return true;
+    case data_type::i32: as_signed(load<int32_t>(data)); return true;
+    case data_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
+    default: return false;
+    }
+}
+
+template <typename T>
+void store(uint8_t* data, T value)
+{
+    std::memcpy(data, &value, sizeof value);
+}
+
+bool is_hexadecimal(const char* text) { return text[0] == '0' && (text[1] == 'x' || text[1] == 'X'); }
+
+/// Reads one number and leaves `text` behind it; false when the type cannot be written as text.
+bool text_to_number(data_type type, const char*& text, uint8_t* data)
+{
+    char* end = nullptr;
+    if (type == data_type::f32) {
+        store(data, std::strtof(text, &end));
+        text = end;
+        return true;
+    }
+    const bool is_signed = type == data_type::i8 || type == data_type::i16 || type == data_type::i32;
+    const auto read = [&]() -> uint32_t {
+        if (is_hexadecimal(text))
+            return std::strtoul(text, &end, 16);
+        return is_signed ? static_cast<uint32_t>(std::strtol(text, &end, 10)) : std::strtoul(text, &end, 10);
+    };
+    switch (type) {
+    case data_type::byte:
+    case data_type::u8:
+    case data_type::i8: store(data, static_cast<uint8_t>(read())); break;
+    case data_type::i16:
+    case data_type::u16: store(data, static_cast<uint16_t>(read())); break;
+    case data_type::i32:
+    case data_type::u32:
+    case data_type::block:
+    case data_type::big_block: store(data, read()); break;
+    default: return false;
+    }
+    text = end;
+    return true;
+}
+
+bool record_to_text(const descriptor_table& table, const par_descriptor& record, const uint8_t* data,
+                    char* text)
+{
+    bool converted = true;
+    char* next = text;
+    const char* const end = text + parameter_text_size;
+    table.for_each_member(record, [&](const par_descriptor& member) {
+        if (next != text)
+            *next++ = ' ';
+        converted = number_to_text(member.type, data, next, end - next);
+        next += converted ? std::strlen(next) : 0;
+        data += length_of(member);
+        return converted;
+    });
+    return converted;
+}
+
+bool text_to_record(const descriptor_table& table, const par_descriptor& record, const char* text,
+                    uint8_t* data)
+{
+    bool converted = true;
+    bool first = true;
+    table.for_each_member(record, [&](const par_descriptor& member) {
+        if (!first && *text != '\0')
+            ++text; // one character stands between two values
+        first = false;
+        converted = text_to_number(member.type, text, data);
+        data += length_of(member);
+        return converted;
+    });
+    return converted;
+}
+
+void date_to_text(const uint8_t* data, char* text)
+{
+    const calendar_date date = unpack_date_time_t5(data);
+    std::snprintf(text, parameter_text_size, "%u/%02u/%02u,%02u:%02u:%02u.%02u", date.year, date.month,
+                  date.day, date.hour, date.minute, date.second, date.hundredths);
+}
+
+} // namespace
+
+const par_descriptor* ptr_par_desc(const global_block& manager, uint16_t par_id)
+{
+    return parameters_of(manager).find(descriptor_key(par_id));
+}
+
+const par_descriptor* ptr_errinf_desc(const global_block& manager, uint16_t error_number)
+{
+    return descriptor_table(manager.error_descriptors.address).find(error_number);
+}
+
+uint16_t len_par_dat(const global_block& manager, uint16_t par_id)
+{
+    const par_descriptor* value = ptr_par_desc(manager, par_id);
+    return value ? length_of(parameters_of(manager), *value) : no_descriptor;
+}
+
+void info_par_dat(const global_block& manager, uint16_t par_id, uint16_t type_and_length[2])
+{
+    const par_descriptor* value = ptr_par_desc(manager, par_id);
+    type_and_length[0] = value ? static_cast<uint16_t>(value->type) : no_descriptor;
+    if (!value || value->type < data_type::unknown)
+        type_and_length[1] = len_par_dat(manager, par_id);
+}
+
+void copy_service_par_dat(const global_block& manager, uint16_t par_id, const void* source, void* destination,
+                          uint16_t& length)
+{
+    length = len_par_dat(manager, par_id);
+    if (length == no_descriptor)
+        length = request_data_size;
+    if (length <= request_data_size)
+        std::memcpy(destination, source, length);
+}
+
+uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,
+                                uint16_t& length)
+{
+    *text = '\0';
+    const descriptor_table table = parameters_of(manager);
+    const par_descriptor* value = ptr_par_desc(manager, par_id);
+    if (!value)
+        return error::parameter_id_invalid;
+
+    length = length_of(table, *value);
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    bool converted = true;
+    switch (value->type) {
+    case data_type::none: break;
+    case data_type::time: date_to_text(bytes, text); break;
+    case data_type::record: converted = record_to_text(table, *value, bytes, text); break;
+    case data_type::text:
+    case data_type::function:
+        if (length <= request_data_size) {
+            std::memcpy(text, bytes, length);
+            text[length] = '\0';
+        }
+        break;
+    default: converted = number_to_text(value->type, bytes, text, parameter_text_size);
+    }
+    return converted ? 0 : error::data_to_text_impossible;
+}
+
+uint16_t convert_text_to_wr_dat(const global_block& manager, uint16_t par_id, const char* text, void* data,
+                                uint16_t& length)
+{
+    const descriptor_table table = parameters_of(manager);
+    const par_descriptor* value = ptr_par_desc(manager, par_id);
+    if (!value)
+        return error::parameter_id_invalid;
+
+    length = length_of(table, *value);
+    auto* bytes = static_cast<uint8_t*>(data);
+    bool converted = true;
+    switch (value->type) {
+    case data_type::none: break;
+    case data_type::record: converted = text_to_record(table, *value, text, bytes); break;
+    case data_type::text:
+    case data_type::function:
+        if (length <= request_data_size) {
+            std::memset(bytes, 0, length);
+            std::memcpy(bytes, text, strnlen(text, length));
+        }
+        break;
+    default: converted = text_to_number(value->type, text, bytes);
+    }
+    return converted ? 0 : error::text_to_data_impossible;
+}
+
+bool parid_ok_for_NoNetTrace(const global_block& manager, uint16_t par_id)
+{
+    constexpr data_type free_of_trace{17};
+    const par_descriptor* value = ptr_par_desc(manager, par_id);
+    return value && ((value->type >= data_type::byte && value->type <= data_type::f32) ||
+                     value->type == free_of_trace);
+}
+
+calendar_date unpack_date_time_t5(const void* packed)
+{
+    const auto* data = static_cast<const uint8_t*>(packed);
+    uint64_t bits = 0;
+    for (int i = 0; i < 5; ++i)
+        bits = bits << 8 | data[i];
+    const auto take = [&](int shift, int width) {
+        return static_cast<uint8_t>(bits >> shift & ((1u << width) - 1));
+    };
+    const uint8_t year = take(33, 7);
+    return {.year = static_cast<uint16_t>(year < 90 ? 2000 + year : 1900 + year),
+            .month = take(29, 4),
+            .day = take(24, 5),
+            .hour = take(19, 5),
+            .minute = take(13, 6),
+            .second = take(7, 6),
+            .hundredths = take(0, 7)};
+}
+
+} // namespace nc_manager

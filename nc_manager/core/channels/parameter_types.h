@@ -1,0 +1,90 @@
+/// Every drive parameter has a type and a length, which the manager takes from two tables of its own module: one for
+/// the parameters, one for the information that comes with an error. With them values are converted between the
+/// user's form (binary or text) and the data that travel to the drive.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace nc_manager
+{
+
+struct global_block;
+
+/// Type codes of the descriptor tables.
+enum class data_type : uint8_t
+{
+    none = 0,
+    byte = 1,
+    i8 = 2,
+    i16 = 3,
+    i32 = 4,
+    u8 = 5,
+    u16 = 6,
+    u32 = 7,
+    f32 = 8,
+    time = 9,
+    text = 10,
+    function = 11, ///< parameter of a function block: a byte string of its length
+    record = 12,   ///< up to four other parameters one after the other
+    block = 13,
+    big_block = 14,
+    unknown = 15, ///< this and all above
+};
+
+struct par_descriptor
+{
+    uint16_t key; ///< parameter, or error number
+    data_type type;
+    uint8_t detail; ///< length of types 10 and 11, record number of type 12
+};
+static_assert(sizeof(par_descriptor) == 4);
+
+struct calendar_date
+{
+    uint16_t year;
+    uint8_t month, day, hour, minute, second, hundredths;
+};
+
+constexpr uint16_t no_descriptor = 0xFFFF;
+
+/// A request carries at most this many bytes of a value; longer values follow in segments.
+constexpr uint16_t request_data_size = 6;
+
+/// Room for the text of any value that fits into one request.
+constexpr size_t parameter_text_size = 80;
+
+/// Parameters of the motion library's function blocks: user programs must not touch them.
+constexpr bool reserved_for_library(uint16_t par_id) { return par_id >= 0x8400 && par_id <= 0xF7FF; }
+
+/// The descriptor, or none. Blocks of eight parameters share one.
+const par_descriptor* ptr_par_desc(const global_block& manager, uint16_t par_id);
+const par_descriptor* ptr_errinf_desc(const global_block& manager, uint16_t error_number);
+
+/// Bytes of the value on the drive; 0xFFFF without descriptor.
+uint16_t len_par_dat(const global_block& manager, uint16_t par_id);
+
+/// Type code and length; both 0xFFFF without descriptor, no length for unknown types.
+void info_par_dat(const global_block& manager, uint16_t par_id, uint16_t type_and_length[2]);
+
+/// Copies a binary value of at most 6 bytes in either direction. `length` becomes that of the parameter; a longer
+/// value is not copied.
+void copy_service_par_dat(const global_block& manager, uint16_t par_id, const void* source, void* destination,
+                          uint16_t& length);
+
+/// `text` has room for `parameter_text_size` characters. 0 or the error number; a value that is longer than a request
+/// gives an empty text and its length.
+uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,
+                                uint16_t& length);
+
+/// `data` has room for 8 bytes. 0 or the error number; for a value that is longer than a request only its length.
+uint16_t convert_text_to_wr_dat(const global_block& manager, uint16_t par_id, const char* text, void* data,
+                                uint16_t& length);
+
+/// Reads of these parameters may be left out of the network trace.
+bool parid_ok_for_NoNetTrace(const global_block& manager, uint16_t par_id);
+
+/// The packed form of a date: 7 bits year, 4 month, 5 day, 5 hour, 6 minute, 6 second, 7 hundredths.
+calendar_date unpack_date_time_t5(const void* packed);
+
+} // namespace nc_manager

@@ -1,0 +1,113 @@
+#include "core/commands/command_step.h"
+
+#include "core/state/error_entry.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace nc_manager
+{
+namespace
+{
+
+transfer transfer_parameter(drive_node& node, nc_object& object, uint8_t& step, request_type type,
+                            uint16_t par_id, const request_data& data)
+{
+    if (!step) {
+        if (!place_request(node, object, type, par_id, data)) {
+            step = 1;
+            return transfer::waiting;
+        }
+    } else if (await_answer(node, object)) {
+        return transfer::waiting;
+    }
+
+    step = 0;
+    if (channel_of(node, object).error.number == 0)
+        return transfer::done;
+    write_and_clear_ncobj_cmd_err_rec(node, object);
+    return transfer::failed;
+}
+
+} // namespace
+
+request_data::request_data(const void* value, size_t length)
+{
+    std::memcpy(byte, value, std::min(length, sizeof byte));
+}
+
+bool place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
+                   const request_data& data)
+{
+    parameter_slot& slot = slot_of(node, object);
+    if (!slot.busy) {
+        slot.par_id = par_id;
+        if (type == write_request)
+            std::memcpy(slot.output.request.data, data.byte, sizeof data.byte);
+    }
+    return cyc_par_requ(node, channel_of(node, object).error, type, static_cast<uint8_t>(object.object_type),
+                        static_cast<uint8_t>(object.channel));
+}
+
+bool await_answer(drive_node& node, nc_object& object)
+{
+    return slot_of(node, object).busy &&
+           cyc_par_resp(node, channel_of(node, object).error, static_cast<uint8_t>(object.channel));
+}
+
+transfer write_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
+                         const request_data& data)
+{
+    return transfer_parameter(node, object, step, write_request, par_id, data);
+}
+
+transfer read_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id)
+{
+    return transfer_parameter(node, object, step, read_request, par_id, {});
+}
+
+turn take_turn(drive_node& node, nc_object& object)
+{
+    channel_record& channel = channel_of(node, object);
+    if (channel.hprio.pending == 0)
+        return turn::taken;
+    channel.stepped = 0; // lets the urgent command run in this cycle
+
+    nc_status_block& status = status_of(node, object);
+    const uint8_t own = object.object_bit;
+    if (status.stop_requested & status.start_pending & own) {
+        status.start_pending &= ~own;
+        return turn::cancelled;
+    }
+    if ((status.stop_requested | status.identification_stop) & status.setup_active & own) {
+        status.setup_active &= ~own;
+        return turn::cancelled;
+    }
+    return turn::given_away;
+}
+
+void save_movement(nc_object& object)
+{
+    const axis_movement& movement = axis_structure(object).movement;
+    object.axis_record->saved_subject = movement.subject;
+    object.axis_record->saved_detail = movement.detail;
+}
+
+void restore_movement(nc_object& object)
+{
+    axis_structure(object).movement = {object.axis_record->saved_subject, object.axis_record->saved_detail};
+}
+
+void report_command_done(const drive_node& node, nc_object& object)
+{
+    if (node.library_present)
+        object.axis_record->command_done = 1;
+}
+
+void report_command_error(const drive_node& node, nc_object& object)
+{
+    if (node.library_present)
+        object.axis_record->command_error = 1;
+}
+
+} // namespace nc_manager

@@ -1,0 +1,101 @@
+/// What the commands of an NC object are made of. A command is a small state machine: each call moves it on by at most
+/// one answer of the drive, and it never waits. Most steps are one parameter transfer on the channel's slot.
+#pragma once
+
+#include "actions.h"
+#include "core/channels/cyclic_parameter_slot.h"
+#include "core/state/manager_records.h"
+#include "nc_object.h"
+
+#include <cstddef>
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// What a command answers to each call.
+enum progress : uint8_t
+{
+    finished = 0,
+    busy = 1 ///< call again in the next cycle
+};
+
+/// How one parameter transfer stands.
+enum class transfer : uint8_t
+{
+    waiting, ///< for the drive
+    done,
+    failed ///< the error has been entered into the object
+};
+
+inline DRX40AXIS_typ& axis_structure(const nc_object& object)
+{
+    return *reinterpret_cast<DRX40AXIS_typ*>(object.user_structure);
+}
+
+inline bool is_axis(const nc_object& object) { return object.object_type == nc_object_type::axis; }
+inline bool is_virtual_axis(const nc_object& object)
+{
+    return object.object_type == nc_object_type::virtual_axis;
+}
+
+inline channel_record& channel_of(drive_node& node, const nc_object& object)
+{
+    return node.channel_state[object.channel];
+}
+inline parameter_slot& slot_of(drive_node& node, const nc_object& object)
+{
+    return node.slot[object.channel];
+}
+inline nc_status_block& status_of(drive_node& node, const nc_object& object)
+{
+    return node.status[object.channel];
+}
+
+/// Data of one request, 0 behind what is given.
+struct request_data
+{
+    uint8_t byte[8] = {};
+
+    request_data() = default;
+    request_data(const void* value, size_t length);
+
+    template <typename T>
+    static request_data of(const T& value)
+    {
+        return {&value, sizeof value};
+    }
+};
+
+/// One write or read: places the request when `step` is 0, later takes the answer. An error is entered into the object.
+/// `step` is 0 again when the transfer has ended.
+transfer write_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
+                         const request_data& data);
+transfer read_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id);
+
+/// The same in two halves, for those who treat errors themselves: the error stays in the channel's error record.
+/// True = refused.
+bool place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
+                   const request_data& data);
+/// True = still waiting.
+bool await_answer(drive_node& node, nc_object& object);
+
+/// Whether a list may place its next request: urgent commands of the channel go first, and a stop ends a list whose
+/// movement or set-up has not begun.
+enum class turn : uint8_t
+{
+    taken,
+    given_away, ///< try again in the next cycle
+    cancelled
+};
+turn take_turn(drive_node& node, nc_object& object);
+
+/// The movement that the object showed before the current command.
+void save_movement(nc_object& object);
+void restore_movement(nc_object& object);
+
+/// For the motion library, which waits for these bytes.
+void report_command_done(const drive_node& node, nc_object& object);
+void report_command_error(const drive_node& node, nc_object& object);
+
+} // namespace nc_manager

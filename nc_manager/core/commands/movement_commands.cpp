@@ -1,0 +1,272 @@
+// Starting and stopping movements.
+
+#include "core/commands/commands.h"
+#include "parameter_ids.h"
+
+#include <iterator>
+
+namespace nc_manager
+{
+namespace
+{
+
+enum move_phase : uint8_t
+{
+    start = start_at_once,
+    choose_parameters = parameters_first,
+    write_trigger_stop,
+    write_group
+};
+
+bool is_homing(const nc_object& object) { return object.command_state == command_state::start_homing; }
+
+bool start_is_pending(drive_node& node, const nc_object& object)
+{
+    return status_of(node, object).start_pending & object.object_bit;
+}
+
+/// Lets the movement fields of the axis follow the drive again, from the next frame on.
+void hand_over_to_drive(nc_status_block& status, uint8_t object_bit)
+{
+    status.start_pending &= ~object_bit;
+    if (!(status.stop_requested & object_bit))
+        status.started |= object_bit;
+}
+
+/// The movement has not begun: the axis shows what it did before.
+progress give_up_start(drive_node& node, nc_object& object)
+{
+    if (is_homing(object))
+        object.axis_record->homing_request = 0;
+    nc_status_block& status = status_of(node, object);
+    if (!(status.stop_requested & object.object_bit))
+        restore_movement(object);
+    hand_over_to_drive(status, object.object_bit);
+    return finished;
+}
+
+/// A stop has come first: it owns the movement fields.
+progress stopped_before_start(nc_object& object)
+{
+    if (is_homing(object))
+        object.axis_record->homing_request = 0;
+    return finished;
+}
+
+struct start_request
+{
+    uint16_t par_id;
+    request_data data;
+};
+
+start_request homing_start(const nc_object& object)
+{
+    const axis_homing& homing = axis_structure(object).homing;
+    request_data data = request_data::of(homing.position);
+    if (is_virtual_axis(object))
+        return {parid::vax_start_homing, data};
+    data.byte[4] = homing.mode;
+    for (size_t i = 0; i < std::size(homing.mode_flag); ++i)
+        data.byte[5] |= (homing.mode_flag[i] == 1) << i;
+    return {parid::start_homing, data};
+}
+
+/// The upper byte of the subject tells how the movement reacts to a trigger.
+uint8_t trigger_option(uint16_t subject)
+{
+    switch (subject & 0x3000) {
+    case 0x3000: return 2;
+    case 0x2000: return 1;
+    default: return 0;
+    }
+}
+
+start_request move_start(const nc_object& object)
+{
+    const axis_basis_move& move = axis_structure(object).basis_move;
+    const bool real = is_axis(object);
+    start_request request{};
+    switch (object.command_argument & 0xFF) {
+    case ncREL_MOVE:
+        request = {real ? parid::start_relative_move : parid::vax_start_relative_move,
+                   request_data::of(move.target)};
+        break;
+    case ncABS_MOVE:
+        request = {real ? parid::start_absolute_move : parid::vax_start_absolute_move,
+                   request_data::of(move.target)};
+        break;
+    case ncNEG_MOVE:
+        request = {real ? parid::start_negative_move : parid::vax_start_negative_move,
+                   request_data::of(move.speed_neg)};
+        break;
+    case ncPOS_MOVE:
+        request = {real ? parid::start_positive_move : parid::vax_start_positive_move,
+                   request_data::of(move.speed_pos)};
+        break;
+    }
+    if (real)
+        request.data.byte[4] = trigger_option(object.command_argument);
+    return request;
+}
+
+void homing_started(nc_object& object)
+{
+    if (is_axis(object)) {
+        object.axis_record->homing_request = 20; // the drive's status word tells when it is done
+        return;
+    }
+    DRX40AXIS_typ& axis = axis_structure(object);
+    axis.movement.subject = movement::none;
+    axis.homing.homed = 1;
+}
+
+progress start_movement(drive_node& node, nc_object& object)
+{
+    if (!object.command_step && !start_is_pending(node, object))
+        return stopped_before_start(object);
+
+    const start_request request = is_homing(object) ? homing_start(object) : move_start(object);
+    switch (write_parameter(node, object, object.command_step, request.par_id, request.data)) {
+    case transfer::waiting: return busy;
+    case transfer::failed: return give_up_start(node, object);
+    case transfer::done: break;
+    }
+    if (is_homing(object))
+        homing_started(object);
+    hand_over_to_drive(status_of(node, object), object.object_bit);
+    return finished;
+}
+
+/// Runs another command inside this one.
+progress run_as(drive_node& node, nc_object& object, uint16_t state, uint16_t argument)
+{
+    const uint16_t own_state = object.command_state;
+    const uint16_t own_argument = object.command_argument;
+    object.command_state = state;
+    object.command_argument = argument;
+    const progress result =
+        state <= command_state::homing ? cmd_init(node, object, on_error::stop) : cmd_write(node, object);
+    object.command_state = own_state;
+    object.command_argument = own_argument;
+    return result;
+}
+
+bool writes_trigger_stop(const nc_object& object)
+{
+    return is_axis(object) && !is_homing(object) && (object.command_argument & subject_flag::also_init);
+}
+
+} // namespace
+
+progress cmd_move(drive_node& node, nc_object& object)
+{
+    if (object.command_substep == choose_parameters) {
+        if (!start_is_pending(node, object))
+            return stopped_before_start(object);
+        object.command_substep = writes_trigger_stop(object) ? write_trigger_stop : write_group;
+    }
+    if (object.command_substep == write_trigger_stop) {
+        if (run_as(node, object, command_state::trigger_stop, 0) == busy)
+            return busy;
+        if (!axis_structure(object).trigger_stop.init_done)
+            return give_up_start(node, object);
+        object.command_substep = write_group;
+    }
+    if (object.command_substep == write_group) {
+        const uint16_t group = is_homing(object) ? command_state::homing : command_state::basis_move;
+        if (run_as(node, object, group, 0) == busy)
+            return busy;
+        if (!start_is_pending(node, object))
+            return stopped_before_start(object);
+        if (channel_of(node, object).list.result != 1)
+            return give_up_start(node, object);
+        object.command_substep = start;
+    }
+    return start_movement(node, object);
+}
+
+progress cmd_contr_init_sw_on(drive_node& node, nc_object& object)
+{
+    enum : uint8_t
+    {
+        parameters,
+        switch_on
+    };
+    if (object.command_substep == parameters) {
+        if (run_as(node, object, command_state::controller, 0) == busy)
+            return busy;
+        if (!axis_structure(object).controller.init_done)
+            return finished;
+        object.command_substep = switch_on;
+    }
+    return run_as(node, object, command_state::controller_command, ncSWITCH_ON);
+}
+
+namespace
+{
+
+start_request stop_request(const nc_object& object)
+{
+    const nc_axis_record& record = *object.axis_record;
+    const uint8_t config_index = axis_structure(object).stop.config_index;
+    const bool real = is_axis(object);
+    if (object.hprio_state == command_state::halt)
+        return {parid::halt_movement, {}};
+    if (object.hprio_state == command_state::setup_stop)
+        return {parid::identification_command, request_data::of(ncSTOP)};
+    if (record.stop_mode == stop_mode::configuration)
+        return {real ? parid::stop_movement : parid::vax_stop_movement, request_data::of(config_index)};
+    if (real && (record.stop_mode & stop_mode::quickstop))
+        return {parid::quickstop, {}};
+    return {real ? parid::stop_with_deceleration : parid::vax_stop_with_deceleration,
+            request_data::of(record.stop_decel)};
+}
+
+void end_stop(drive_node& node, nc_object& object)
+{
+    nc_status_block& status = status_of(node, object);
+    const uint8_t own = object.object_bit;
+    if (object.hprio_state == command_state::setup_stop) {
+        status.identification_stop &= ~own;
+        return;
+    }
+    status.started |= own;
+    status.stop_requested &= ~own;
+    status.start_pending &= ~own;
+    if (object.hprio_state == command_state::stop) {
+        // The library may describe its next stop.
+        nc_axis_record& record = *object.axis_record;
+        record.stop_mode = stop_mode::configuration;
+        record.stop_busy = 0;
+        record.stop_lock = 0;
+        record.stop_decel = 0;
+    }
+}
+
+} // namespace
+
+progress hprio_cmd_move_stop(drive_node& node, nc_object& object)
+{
+    const start_request request = stop_request(object);
+    switch (write_parameter(node, object, object.hprio_step, request.par_id, request.data)) {
+    case transfer::waiting: return busy;
+    case transfer::failed: restore_movement(object); break;
+    case transfer::done: break;
+    }
+    end_stop(node, object);
+    return finished;
+}
+
+progress hprio_cmd_set_t_nw_ctrl(drive_node& node, nc_object& object)
+{
+    constexpr uint32_t always = 0xFFFFFFFF;
+    switch (
+        write_parameter(node, object, object.hprio_step, parid::live_sign_time, request_data::of(always))) {
+    case transfer::waiting: return busy;
+    case transfer::done: node.live_sign_pending = 0; break;
+    case transfer::failed: break;
+    }
+    return finished;
+}
+
+} // namespace nc_manager

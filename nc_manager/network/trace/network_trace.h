@@ -1,0 +1,108 @@
+/// The network trace: a ring of entries in which every parameter request, NC action, change of a drive's status and
+/// error of the manager leaves a time-stamped mark, so that the course of a start-up or of a failed command can be read
+/// afterwards. Entering one allocates nothing and may be done in any task.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// What an entry belongs to; it decides the entry's code.
+enum class trace_scope : uint8_t
+{
+    node = 0,
+    interface = 1,
+    global = 2
+};
+
+/// Codes inside information entries.
+namespace trace_info
+{
+inline constexpr uint16_t date_time = 65398;
+inline constexpr uint16_t trace_started = 65429; ///< a read without entry sets its value to 1
+inline constexpr uint16_t net_phase = 65449;
+inline constexpr uint16_t diagnostics_action = 65455;
+inline constexpr uint16_t busy_command = 65461;
+inline constexpr uint16_t busy_hprio_command = 65462;
+inline constexpr uint16_t reinit_step = 65463;
+inline constexpr uint16_t plk_state = 65465;
+inline constexpr uint16_t keep_index = 65483;
+inline constexpr uint16_t plcopen_state = 65487;
+inline constexpr uint16_t cnc_action = 65488;
+inline constexpr uint16_t test_link_action = 65489;
+inline constexpr uint16_t user_action = 65490;
+inline constexpr uint16_t library_action = 65491;
+inline constexpr uint16_t action_status = 65492;
+} // namespace trace_info
+
+struct nc_net_trace_rec
+{
+    uint32_t time;
+    uint32_t code;
+    uint8_t data[8];
+    uint8_t command;  ///< of a parameter frame, else 0
+    uint8_t sequence; ///< of a parameter frame, else 0
+    uint8_t object_type;
+    uint8_t channel;
+};
+static_assert(sizeof(nc_net_trace_rec) == 20);
+
+/// Start of the ring for up to 65535 entries.
+struct small_ring_header
+{
+    uint16_t write_index;
+    uint16_t capacity;
+    uint8_t enabled;
+    uint8_t flags;
+    uint16_t keep_index; ///< writing goes on here after the ring has wrapped
+    uint8_t reserved[8];
+};
+static_assert(sizeof(small_ring_header) == 16);
+
+/// Start of a larger ring.
+struct large_ring_header
+{
+    uint8_t reserved_0[4];
+    uint8_t enabled;
+    uint8_t flags;
+    uint8_t reserved_6[10];
+    uint32_t write_index;
+    uint32_t capacity;
+    uint32_t keep_index;
+};
+static_assert(sizeof(large_ring_header) == 28);
+
+/// Enters one record; `data` are 8 bytes.
+void wr_net_trace(global_block& manager, uint32_t code, const void* data, uint8_t command, uint8_t sequence,
+                  uint8_t object_type, uint8_t channel);
+
+void write_info_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t first,
+                          uint16_t second = 0, uint16_t third = 0, uint16_t fourth = 0);
+
+/// Information about the node, its interface or the manager: a code and a value of 1, 4 or 6 bytes.
+void write_info_net_trace_pardat1B(const drive_node& node, trace_scope scope, uint8_t object_type,
+                                   uint8_t channel, uint16_t info, uint8_t value);
+void write_info_net_trace_pardat4B(const drive_node& node, trace_scope scope, uint8_t object_type,
+                                   uint8_t channel, uint16_t info, uint32_t value);
+void write_info_net_trace_pardat6B(const drive_node& node, trace_scope scope, uint8_t object_type,
+                                   uint8_t channel, uint16_t info, const void* value);
+
+void write_status4B_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t info,
+                              uint32_t status);
+
+/// Errors of the manager itself: only the numbers 32000 to 32767 and 64000 to 64499 are entered.
+void write_ncman_err_net_trace(const drive_node& node, const nc_err_rec& record, uint8_t object_type,
+                               uint8_t channel);
+void write_global_ncman_err_net_trace(global_block& manager, const nc_err_rec& record);
+
+void write_global_info_net_trace(global_block& manager, const drive_node& node, trace_scope scope,
+                                 uint16_t first, uint16_t second = 0, uint16_t third = 0,
+                                 uint16_t fourth = 0);
+
+/// The last request on the channel's parameter slot and its answer.
+void write_last_requ_resp_net_trace(const drive_node& node, bool write, uint8_t object_type, uint8_t channel);
+
+} // namespace nc_manager
