@@ -12,6 +12,22 @@
 struct nc_object;
 struct DRX40AXIS_typ;
 
+/// nc_depl_rec.simulation_source
+namespace simulation_source
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t attribute = 1;
+inline constexpr uint8_t target = 2; ///< the controller only simulates its hardware
+} // namespace simulation_source
+
+/// nc_depl_rec.simulation_mode
+namespace simulation_mode
+{
+inline constexpr uint8_t off = 0;
+inline constexpr uint8_t standard = 1;
+inline constexpr uint8_t complete = 2;
+} // namespace simulation_mode
+
 /// One deployed NC object. Its texts stay in the deployment module, which is loaded as long as the manager.
 struct nc_depl_rec
 {
@@ -25,8 +41,8 @@ struct nc_depl_rec
     uint16_t channel;
     uint8_t owner; ///< 128 this manager, 144 the CNC software
     uint8_t cnc_enabled;
-    uint8_t simulation_source; ///< 0 none, 1 set by an attribute, 2 default of a simulation target
-    uint8_t simulation_mode;   ///< 0 off, 1 standard, 2 complete
+    uint8_t simulation_source;
+    uint8_t simulation_mode;
     uint8_t standard_table;
     uint8_t reserved[5];
     nc_manager::nc_xml_txt name;
@@ -79,7 +95,8 @@ struct nc_cfg_info
     uint32_t trace_ring_header; ///< 16 or, above 65535 entries, 28 bytes
     uint32_t trace_size;        ///< bytes of the whole trace image
     interface_summary interfaces;
-    const void* module;
+    const void* module;      ///< the configuration module itself
+    uint32_t section_length; ///< of its data
     uint32_t deployment_count;
     nc_depl_rec* deployment;
     cnc_axis_list* cnc_axes; ///< room behind the deployment records
@@ -91,8 +108,15 @@ struct nc_cfg_info
     uint8_t emulation_in_nc_class; ///< the NC task class, if an emulated interface runs in it; else 0
     uint8_t other_emulation_class; ///< the one other class in which an emulated interface runs; else 0
     uint8_t library_present;
+    uint8_t simulation_target; ///< the controller only simulates its hardware
     HxFunct functions;
 };
+
+/// The NC task class: 0 in the configuration stands for the first.
+inline uint8_t nc_task_class_of(const nc_cfg_header& header)
+{
+    return header.nc_task_class != 0 ? header.nc_task_class : 1;
+}
 
 /// Properties of a module of the controller; `address` 0 = there is no such module.
 struct nc_mod_props

@@ -204,7 +204,8 @@ struct global_block_fields
     uint8_t startup_result;
     uint8_t hook_running; ///< the library's begin hook is being called
     uint8_t library_present;
-    nc_err_rec init_record; ///< of interfaces and virtual drives, until it is handed to their nodes
+    uint8_t simulation_target; ///< the controller only simulates its hardware
+    nc_err_rec init_record;    ///< of interfaces and virtual drives, until it is handed to their nodes
     network_settings settings;
     uint32_t manager_control; ///< `NcManCtrl`
     uint16_t idle_task_priority;
