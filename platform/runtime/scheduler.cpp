@@ -187,6 +187,14 @@ void Kernel::delete_task(Task& task)
         ended_.clear();
 }
 
+void Kernel::park(Task& task)
+{
+    end_cycle(task);
+    wake(task, status::done);
+    std::erase(ready_, &task);
+    task.wait_for = WaitFor::for_good;
+}
+
 void Kernel::set_priority(Task& task, uint32_t priority)
 {
     task.priority = priority;

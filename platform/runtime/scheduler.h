@@ -137,6 +137,8 @@ public:
     Status create_task(const char* name, uint32_t priority, bool suspended, void (*body)(void*),
                        void* argument, uint32_t* id);
     void delete_task(Task& task);
+    /// The task never runs again, but keeps its name and what it holds.
+    void park(Task& task);
     void set_priority(Task& task, uint32_t priority);
     /// Keeps every task of that name from running, also one that is created later.
     void hold(const std::string& name, bool held);
