@@ -14,6 +14,7 @@
 #include <link.h>
 #include <stdexcept>
 #include <unistd.h>
+#include <utility>
 
 namespace platform
 {
