@@ -126,7 +126,6 @@ TEST_F(Scheduling, TheClockStandsStillWhileACycleWaitsForASection)
         RtkLeaveCriticalSection(section);
         RtkLeaveCriticalSection(section);
     });
-    plc.run(1ms);
     EXPECT_EQ(log, "ob");
     EXPECT_EQ(stamps, (std::vector<uint32_t>{1'001'000, 1'001'000}));
 }
