@@ -1,0 +1,38 @@
+/// Makes emulated axes for a controller: the data modules that the engineering tool would deliver, and the axis
+/// structure that a user program would declare.
+///
+///     Controller plc;
+///     auto& axis = emulated_axis(plc, "gAxis1");
+///     auto& other = emulated_axis(plc, "gAxis2", {.parameters = [](auto& start) { start.limits.speed_pos = 500; }});
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "axis_structure.h"
+#include "bench/controller.h"
+
+namespace bench
+{
+
+struct EmulatedAxis
+{
+    uint16_t node = 0;      ///< 0 = one above the highest in use
+    uint16_t channel = 1;   ///< of the drive, 1 to 3
+    uint16_t type = ncAXIS; ///< or ncV_AXIS
+    std::string simulation =
+        "STANDARD";              ///< "OFF", "STANDARD" or "COMPLETE"; an axis with I/O variables may be "OFF"
+    std::string attributes = {}; ///< further ones for the axis in the deployment: `PLCopen_ModPos="1000,0"`
+    /// Changes the start parameters of a linear axis that can move at once.
+    std::function<void(DRX40AXIS_typ&)> parameters = {};
+};
+
+/// Before the start of the controller.
+DRX40AXIS_typ& emulated_axis(Controller& controller, const std::string& name,
+                             const EmulatedAxis& description = {});
+
+/// The start parameters that an emulated axis gets by itself.
+void set_linear_axis_parameters(DRX40AXIS_typ& axis);
+
+} // namespace bench
