@@ -214,10 +214,11 @@ static_assert(sizeof(nc_data_module_req) == 64);
 struct mc_par_info_req
 {
     uint16_t par_id;
+    uint16_t reserved_2;
     uint16_t type;   ///< out: type code, 0xFFFF when the parameter is unknown
     uint16_t length; ///< out: bytes of the value
 };
-static_assert(sizeof(mc_par_info_req) == 6);
+static_assert(sizeof(mc_par_info_req) == 8);
 
 /// Request to call a function of the library in every cycle of a task class
 /// (subject ncTASK_CLASS_SERVICE, task_class_action::install_cyclic_data).
