@@ -1,0 +1,66 @@
+/// A drive is either in its boot loader or runs its operating system. These functions read and change that state; they wait
+/// for the drive and for its station.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// `drive_node::boot_state`
+namespace boot_state
+{
+inline constexpr uint16_t unread = 0;
+inline constexpr uint16_t boot_loader = 16;
+inline constexpr uint16_t boot_loader_again = 17; ///< forces another reset into the boot loader
+inline constexpr uint16_t operating_system = 32;
+} // namespace boot_state
+
+/// Which nodes a common reading concerns.
+enum class boot_state_read : uint8_t
+{
+    all = 0,
+    unchanged = 1, ///< no change of their state was requested
+    changed = 2
+};
+
+/// Which nodes a change concerns.
+struct boot_state_change
+{
+    uint16_t wanted;
+    bool selected_only;   ///< nodes that get a download
+    bool skip_if_already; ///< in the wanted state
+};
+
+inline constexpr uint32_t boot_state_limit_us = 45000000;
+
+/// One step of reading a node's boot state. True = finished; `error` says whether it failed.
+bool ReadBootStateNcMod(drive_node& node, nc_err_rec& error, uint32_t limit_us, boot_state_read mode);
+void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_read mode);
+
+/// True = failed.
+bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us);
+bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error);
+
+/// True = failed.
+bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change);
+/// The result shows in the boot states, see `TestBootStateAllNcMod`.
+void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change);
+
+/// Nodes in another state than the wanted one get the error.
+void TestBootStateAllNcMod(global_block& manager, uint16_t wanted);
+
+/// The manager's init record becomes that of all nodes.
+void WriteBootErrorAllNcMod(global_block& manager);
+
+/// After a download some drives wait in their boot loader until they are switched off. True = this one does, or cannot be
+/// asked.
+bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error);
+void TestDraxisResetAfterNcSysDL_AllNcMod(global_block& manager);
+
+/// Sets the cycle-time mode that the interface configures. False = the drive refuses it.
+bool drive_cycle_time_mode_ok(drive_node& node, nc_err_rec& error);
+
+} // namespace nc_manager

@@ -1,0 +1,30 @@
+/// Cyclic operation of a node: its data points and timing, and the values that every drive gets before its own parameters.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// True = failed.
+bool NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error);
+
+/// Start values on the manager's side.
+void NetworkInit_InitNcManDefaultValues(drive_node& node);
+
+/// Default parameters of the drive over the acyclic channel. True = failed.
+bool NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error);
+
+/// The same over the cyclic channel: build the list, one step of sending it (true = call again), or all of it.
+void BootCycPar_InitDraxisDefaultValues_NcMod_Init(drive_node& node, boot_parameter_list& list);
+bool BootCycPar_InitDraxisDefaultValues_NcMod_Execute(drive_node& node, boot_parameter_list& list,
+                                                      nc_err_rec& error);
+void BootCycPar_InitDraxisDefaultValues_NcMod(drive_node& node, nc_err_rec& error);
+void BootCycPar_InitDraxisDefaultValues_AllNcMod(global_block& manager);
+
+/// Reads a parameter of each channel over the cyclic channel. Answers 0 or an error number.
+uint16_t BootCycPar_ReadParTestCycComm(drive_node& node, nc_err_rec& error);
+
+} // namespace nc_manager

@@ -1,0 +1,54 @@
+/// What a drive says about itself: its type, from which the number of its channels follows, and the versions of its boot
+/// loader and operating system. New drives tell all in one block, older ones are asked module by module.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// What an identification is read for.
+enum class identification_purpose : uint16_t
+{
+    startup = 0,
+    boot_loader_check = 1001, ///< only compares a boot loader that was downloaded
+    system_check = 1002       ///< only compares an operating system that was downloaded
+};
+
+/// Length, version and date of a module in the identification block.
+struct identification_part
+{
+    uint32_t length; ///< 0 = not present
+    uint16_t version;
+    uint8_t date[6];
+};
+static_assert(sizeof(identification_part) == 12);
+
+/// True = failed, the reason in the node's init record.
+bool read_draxis_ident_data(drive_node& node, identification_purpose purpose);
+
+/// Asks for one module: parameter 1001 or 1002. A drive without that module is no error. True = failed.
+bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error);
+bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
+bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
+
+void init_draxis_ident_data_drv_sys(system_module_data& data, const identification_part& part);
+
+/// Number of channels by the type of the drive; objects on other channels are switched off and say so.
+void init_ncmod_max_channel(drive_node& node);
+
+/// Drives with three channels need mapped frames. False = they have none.
+bool plk_PDO_Mapping_defined_ok(const drive_node& node, nc_err_rec& error);
+
+/// Ends block accesses that an earlier start has left open. True = failed.
+bool abort_drv_block_access(drive_node& node, nc_err_rec& error);
+
+/// Enters the error if somebody uses the object.
+void write_err_rec_if_nc_object_in_QD_Project(drive_node& node, nc_object& object, const nc_err_rec& error);
+
+/// Shows type, revision and product data of the drive in all objects of the node.
+void init_drx_hw_inf_nc_mod(drive_node& node);
+
+} // namespace nc_manager

@@ -1,0 +1,32 @@
+/// Waiting for a drive: for its station, for its parameters to be enabled, for its synchronisation with the network. Every
+/// wait has an end; the errors are notes in the node's objects and in the trace and do not stop the node.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// True = not yet.
+using wait_function = bool(drive_node& node);
+wait_function WaitPlkCycCommEnable;
+wait_function WaitPlkAcycCommEnable;
+
+/// Call a wait function until it is done; `delay` = wait 5 s first.
+void WaitForState_NcMod(drive_node& node, wait_function& function, bool delay);
+void WaitForState_AllNcMod(global_block& manager, wait_function& function, bool delay);
+
+/// Waits until the drive takes parameters. True = it cannot be asked.
+bool WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time);
+void WaitNcSysParEnableAllNcMod(global_block& manager);
+
+/// Waits until the drive runs in step with the network.
+void WaitDriveSynchron(drive_node& node, uint32_t start_time, uint32_t limit_ms);
+void WaitDriveSynchronAllNcMod(global_block& manager);
+
+/// Enters a note into the node's objects and the network trace.
+void enter_node_error(drive_node& node, uint16_t number, uint32_t info);
+
+} // namespace nc_manager

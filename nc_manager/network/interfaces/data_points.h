@@ -1,0 +1,31 @@
+/// Cyclic data points: each part of a drive channel's images is bound to the node's frames and copied by the POWERLINK
+/// driver in the cycle of a task class. A point is created once and stays.
+#pragma once
+
+#include "core/state/manager_records.h"
+#include "network/interfaces/task_class_functions.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+inline constexpr char to_drive = 'Q';
+inline constexpr char from_drive = 'I';
+
+/// One data point: `length` bytes at `frame_offset` of the node's frame, in `memory`. `handle` 0 = not created yet.
+/// Answers 0 or the driver's status, which then also stands in `error`.
+uint32_t nc_CECreate(const drive_node& node, nc_err_rec& error, uint8_t task_class, char direction,
+                     uint16_t frame_offset, void* memory, uint8_t length, uint32_t& handle);
+
+/// The node's network time, which changes with every frame that arrives.
+uint32_t nc_CECreate_NETTIME(drive_node& node, nc_err_rec& error, uint8_t task_class);
+
+/// The library's cyclic data of a channel, and the values for other drives. True = failed.
+bool nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel);
+bool nc_CECreate_Drv2Drv(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel);
+
+/// All points of a node; before its operating system runs only those for parameters. True = failed.
+bool nc_net_CECreate_NcMod(global_block& manager, drive_node& node, nc_err_rec& error);
+
+} // namespace nc_manager
