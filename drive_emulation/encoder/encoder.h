@@ -84,7 +84,9 @@ struct encod_rec
     int32_t count_direction;      ///< 1 or -1
     int32_t count_direction_code; ///< 0 or 255 (672, 422)
     float units_per_increment;    ///< signed
+    float inverse_load_revolutions;
     float units_per_encoder_revolution;
+    float increments_per_unit;  ///< signed
     float revolutions_per_unit; ///< signed
     uint16_t scaling_changes;
 
@@ -100,6 +102,9 @@ struct encod_rec
     encoder_function error_info; ///< enters the encoder's errors into the error list
     encoder_function reload;     ///< takes the position from the interface again
 };
+
+/// Delivers positions: no error, and its units are computed.
+inline bool encoder_ready(const encod_rec& encoder) { return encoder.error == 0; }
 
 /// Before the interfaces are bound.
 void init_enc_first(pxc_axis& axis);
