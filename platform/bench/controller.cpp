@@ -7,8 +7,11 @@
 #include "runtime/fifos.h"
 #include "runtime/loader.h"
 #include "runtime/steering.h"
+#include "runtime/step_trace.h"
 #include "runtime/symbol_table.h"
 #include "runtime/watchdog.h"
+#include "selectors.h"
+#include "web_request.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -23,6 +26,7 @@ namespace
 {
 
 constexpr uint32_t module_entry_priority = 221;
+constexpr Usec web_answer_limit = 10s;
 constexpr uint64_t step_without_cycles = 1000; ///< µs between two looks while no task class runs
 
 } // namespace
@@ -244,6 +248,22 @@ void* Controller::nc_object(uint16_t kind, uint16_t node, uint16_t type, uint16_
     return object;
 }
 
+std::string Controller::web(uint32_t action, uint32_t ident, const std::string& request_xml)
+{
+    auto* send = reinterpret_cast<web_action_function*>(
+        nc_object(ncalloc_hvc_network_kind, 0, 0, NCALLOC_HVC_ACTION_FN, 0));
+    web_request request{};
+    request.text = request_xml.empty() ? nullptr : request_xml.c_str();
+    request.length = uint32_t(request_xml.size());
+    if (const uint32_t failure = send(ident, action, &request))
+        throw std::runtime_error("the web diagnostics refused action " + std::to_string(action) + " with " +
+                                 std::to_string(failure));
+    if (!run_until([&] { return request.code != web_code::busy; }, web_answer_limit))
+        throw std::runtime_error("no answer to action " + std::to_string(action) + " of the web diagnostics");
+    return request.code == web_code::done ? std::string(request.answer, request.answer_length)
+                                          : std::string(request.error_answer, request.error_answer_length);
+}
+
 // ---- steering
 
 void Controller::hide(const char* symbol) { hide_symbol(symbol); }
@@ -260,6 +280,20 @@ void Controller::before(const char* function, int nth_call, std::function<void()
 }
 
 int Controller::calls_of(const char* function) const { return int(Steering::calls_of(function)); }
+void Controller::interrupt_sweep(const std::function<void()>& prepare, const std::function<void()>& call,
+                                 const std::function<void()>& urgent_task,
+                                 const std::function<void(int step)>& check)
+{
+    for (int step = 1;; ++step) {
+        prepare();
+        interrupt_at_step(uint32_t(step), urgent_task);
+        call();
+        if (!end_interruption())
+            return;
+        check(step);
+    }
+}
+
 void Controller::hold(const char* task) { kernel.hold(task, true); }
 void Controller::release(const char* task) { kernel.hold(task, false); }
 std::vector<TaskInfo> Controller::tasks() const { return kernel.task_list(); }

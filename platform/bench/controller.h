@@ -138,6 +138,9 @@ public:
     template <class T = void>
     T* nc(uint16_t kind, uint16_t node, uint16_t type, uint16_t channel, uint16_t expected = 0);
 
+    /// Sends a request of the web diagnostics, waits for its end and answers the XML text, that of the error if it failed.
+    std::string web(uint32_t action, uint32_t ident = 0, const std::string& request_xml = "");
+
     /// The test expects a complaint that contains this text.
     void expect_complaint(const std::string& part);
     const std::vector<std::string>& complaints() const;

@@ -41,6 +41,15 @@ extern "C" int32_t sample_exit(int32_t)
     return 0;
 }
 
+/// Enters unless somebody is inside. Between the look and the mark anybody can come in: tests find this fault.
+extern "C" __attribute__((visibility("default"))) bool sample_enters(volatile uint8_t* inside)
+{
+    if (*inside)
+        return false;
+    *inside = 1;
+    return true;
+}
+
 /// Throws `text`, sleeps while it handles the exception, throws it on and answers whether the same text arrived.
 extern "C" __attribute__((visibility("default"))) bool sample_rethrows(const char* text)
 {

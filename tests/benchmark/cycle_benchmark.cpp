@@ -1,0 +1,60 @@
+// What one simulated cycle costs the host: for the empty controller and for one with a moving axis. Figures of different
+// machines compare by the reference loop, which is timed in the same run.
+
+#include "bench/controller.h"
+
+#include <chrono>
+#include <cstdio>
+
+using namespace bench;
+
+namespace
+{
+
+constexpr int rounds = 3; ///< the best one counts: others had to share the host
+constexpr Usec simulated = 5s;
+
+double best_seconds(const std::function<void()>& work)
+{
+    double best = 1e9;
+    for (int i = 0; i < rounds; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        best =
+            std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+}
+
+/// Ten million steps of integer and floating-point work, which no compiler can shorten.
+void reference_loop()
+{
+    [[maybe_unused]] volatile double kept = 0;
+    uint32_t number = 1;
+    double sum = 0;
+    for (int i = 0; i < 10'000'000; ++i) {
+        number = number * 1664525u + 1013904223u;
+        sum = sum * 0.5 + double(number >> 16);
+    }
+    kept = sum;
+}
+
+void print_cycle(const char* what, Controller& plc)
+{
+    const double seconds = best_seconds([&] { plc.run(simulated); });
+    const double cycles = std::chrono::duration<double>(simulated).count() * 1000;
+    std::printf("%-28s %8.1f us a cycle  %6.0f x real time\n", what, seconds * 1e6 / cycles,
+                std::chrono::duration<double>(simulated).count() / seconds);
+}
+
+} // namespace
+
+int main()
+{
+    std::printf("%-28s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
+    {
+        Controller plc;
+        plc.start();
+        print_cycle("empty controller", plc);
+    }
+}
