@@ -10,6 +10,7 @@
 #include "emulation_config.h"
 #include "manager_lists.h"
 #include "manager_object.h"
+#include "selectors.h"
 #include "trace_records.h"
 
 #include <cstddef>
@@ -19,6 +20,7 @@ namespace nc_manager
 {
 
 struct global_block;
+struct interface_record;
 
 /// A periodic activity of the manager: a program of a task class, or a kernel task that the class wakes.
 struct nc_task
@@ -34,7 +36,7 @@ static_assert(sizeof(nc_task) == 32);
 /// A function that the motion library has handed over to be called in a task class.
 struct library_function
 {
-    void (*call)(uint8_t task_class, void* argument, const void* self);
+    cyclic_data_function* call;
     void* argument;
 };
 static_assert(sizeof(library_function) == 8);
@@ -71,6 +73,27 @@ struct module_section
     void* address;
     uint32_t length;
 };
+
+/// Bits of `NcManCtrl`, the control word that a deployment can give the manager.
+namespace control_bit
+{
+inline constexpr uint32_t keep_boot_state = 1u << 1;
+inline constexpr uint32_t force_boot_loader = 1u << 2;
+inline constexpr uint32_t no_cyclic_module_read = 1u << 3;
+inline constexpr uint32_t no_frame_supervision = 1u << 8;
+inline constexpr uint32_t no_error_reading = 1u << 9;
+inline constexpr uint32_t no_pdo_mapping = 1u << 10;
+inline constexpr uint32_t log_pdo_mapping = 1u << 11;
+inline constexpr uint32_t no_override = 1u << 12;
+inline constexpr uint32_t test_keeps_movement = 1u << 16;
+inline constexpr uint32_t test_works_directly = 1u << 17;
+inline constexpr uint32_t diagnostics_trace = 1u << 20;
+inline constexpr uint32_t hardware_tree_dump = 1u << 21;
+inline constexpr uint32_t user_log = 1u << 22;
+inline constexpr unsigned network_cycle_mode_shift = 24; ///< 3 bits
+inline constexpr uint32_t no_io_network_cycle = 1u << 30;
+inline constexpr uint32_t io_network_cycle = 1u << 31;
+} // namespace control_bit
 
 /// Start-up state of the manager.
 enum class startup_state : uint8_t
@@ -258,9 +281,11 @@ struct global_block_fields
 
     // Drive emulation and simulation.
     PXC_NcCfg emulation[2];
+    uint8_t emulation_class[2]; ///< task classes of the instances, 0 = not used
     nc_extra_pxc_task extra_emulation;
     PXC_NcCfg simulation;
     void* simulation_memory;
+    interface_record* interface_records; ///< POWERLINK, then emulated interfaces
     uint16_t simulated_interfaces;
     uint16_t simulated_channels;
 
@@ -307,6 +332,12 @@ inline drive_node& node_of(const nc_object& object) { return *static_cast<drive_
 inline drive_node* first_node(const global_block& manager)
 {
     return static_cast<drive_node*>(manager.first_module);
+}
+
+/// The library's cyclic-data hook and its argument, as one function. The library may bind later than this is linked.
+inline library_function* library_cyclic_data(global_block& manager)
+{
+    return reinterpret_cast<library_function*>(&manager.cyclic_data_hook);
 }
 
 /// All drive nodes, in the order of the configuration: `for (drive_node& node : nodes(manager))`.

@@ -50,7 +50,6 @@ struct drive_node_fields
     uint8_t os_started;
     uint8_t objects_enabled;
     node_reinit reinit;
-    uint16_t last_start_step;
     uint16_t trace_suppressed; ///< re-initialisation does nothing while this is set
 
     // Boot state.

@@ -1,0 +1,26 @@
+/// The nine NC objects of a drive node: which of them the deployment names, and which structure each shows its user.
+#pragma once
+
+#include "core/startup/block_layout.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+inline constexpr uint16_t objects_per_node = 9;
+
+/// Lays out the node's objects and binds each to its deployment record and to its user structure: the variable of the
+/// user program, or a piece of the block.
+void bind_objects(global_block& manager, drive_node& node, block_cursor& cursor);
+
+void init_object(nc_object& object, drive_node& node, uint16_t object_type, uint16_t channel);
+
+/// Fills the head of a user structure and links it with its object.
+void bind_user_structure(nc_object& object, nc_user_head& head, uint16_t size, nc_err_summary& message);
+
+/// The next deployment record of this type from `position` on. True = there is none.
+bool search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
+                                    nc_depl_rec*& record);
+
+} // namespace nc_manager

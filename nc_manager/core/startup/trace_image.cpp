@@ -1,0 +1,174 @@
+#include "core/startup/trace_image.h"
+
+#include "network/trace/network_trace.h"
+
+#include <cstring>
+#include <iterator>
+
+namespace nc_manager
+{
+
+/// What an entry code stands for.
+struct __attribute__((packed)) trace_descriptor
+{
+    uint32_t code;
+    uint16_t reserved_4;
+    uint8_t interface_type;
+    uint8_t interface_index;
+    uint8_t node;
+    uint8_t reserved_9;
+    uint8_t kind;
+    uint8_t reserved_11;
+};
+static_assert(sizeof(trace_descriptor) == 12);
+
+namespace
+{
+
+/// Start of the image. Readers take the fields of the small or of the large form, whichever has an address.
+struct trace_image_head
+{
+    void* small_header;
+    uint16_t small_count;
+    uint16_t reserved_6;
+    uint32_t mark;
+    void* large_header;
+    uint32_t large_count;
+    uint8_t reserved_20;
+    uint8_t software_id;
+    uint16_t manager_version;
+};
+static_assert(sizeof(trace_image_head) == 24);
+
+constexpr uint32_t image_mark = 0x358637BD;
+constexpr uint8_t created_flags = 7;
+
+constexpr uint32_t global_information = 6000;
+constexpr uint8_t no_interface = 254;
+constexpr uint8_t all_nodes = 255;
+
+// Kinds of entries.
+constexpr uint8_t broadcast_kind = 1;
+constexpr uint8_t information_kind = 7;
+
+/// Entries of a node: code of node 0 relative to the interface, distance between two nodes.
+struct node_entry
+{
+    uint16_t offset;
+    uint8_t per_node;
+    uint8_t kind;
+    uint32_t trace_codes::*code;
+};
+
+constexpr node_entry node_entries[descriptors_per_node] = {
+    {1282, 4, 2, &trace_codes::cyclic_write_request},
+    {1283, 4, 3, &trace_codes::cyclic_write_response},
+    {1284, 4, 4, &trace_codes::cyclic_read_request},
+    {1285, 4, 5, &trace_codes::cyclic_read_response},
+    {2410, 4, 2, &trace_codes::acyclic_write_request},
+    {2411, 4, 3, &trace_codes::acyclic_write_response},
+    {2412, 4, 4, &trace_codes::acyclic_read_request},
+    {2413, 4, 5, &trace_codes::acyclic_read_response},
+    {253, 1, 6, &trace_codes::status},
+    {6000, 1, 7, &trace_codes::information},
+    {6254, 1, 7, &trace_codes::error},
+    {6508, 1, 8, &trace_codes::reserved},
+};
+
+uint32_t code_of(const interface_record& interface)
+{
+    constexpr uint32_t per_interface = 10000;
+    return interface.code_base + per_interface * interface.index;
+}
+
+template <typename Header>
+void start_ring(Header& header, uint32_t entries)
+{
+    header.capacity = static_cast<decltype(header.capacity)>(entries);
+    header.enabled = entries != 0;
+    header.flags |= created_flags;
+}
+
+void store_address(uint16_t (&halves)[2], const void* address)
+{
+    const uint32_t value = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
+    halves[0] = static_cast<uint16_t>(value);
+    halves[1] = static_cast<uint16_t>(value >> 16);
+}
+
+trace_descriptor* first_descriptor(const global_block& manager)
+{
+    return reinterpret_cast<trace_descriptor*>(manager.trace.image + sizeof(trace_image_head));
+}
+
+} // namespace
+
+void measure_trace_image(nc_cfg_info& summary)
+{
+    summary.descriptor_count = static_cast<uint16_t>(
+        descriptors_per_node * summary.node_count + descriptors_per_interface * summary.interfaces.count + 1);
+    summary.trace_size = sizeof(trace_image_head) + sizeof(trace_descriptor) * summary.descriptor_count +
+                         summary.trace_ring_header + sizeof(nc_net_trace_rec) * summary.trace_entries;
+}
+
+void start_trace_image(global_block& manager, const nc_cfg_info& summary, uint8_t* image)
+{
+    network_trace_state& trace = manager.trace;
+    trace.image = image;
+    trace.image_size = summary.trace_size;
+    trace.capacity = summary.trace_entries;
+    trace.ring_end = image + summary.trace_size;
+
+    auto& head = *reinterpret_cast<trace_image_head*>(image);
+    head.mark = image_mark;
+    head.software_id = nc_object_kind::nc;
+    head.manager_version = manager.manager_version;
+    uint8_t* const ring = image + sizeof head + sizeof(trace_descriptor) * summary.descriptor_count;
+    if (summary.trace_ring_header == sizeof(small_ring_header)) {
+        trace.small_header = ring;
+        head.small_header = ring;
+        head.small_count = summary.descriptor_count;
+        start_ring(*reinterpret_cast<small_ring_header*>(ring), trace.capacity);
+        store_address(manager.info.trace_small, image);
+    } else {
+        trace.large_header = ring;
+        head.large_header = ring;
+        head.large_count = summary.descriptor_count;
+        start_ring(*reinterpret_cast<large_ring_header*>(ring), trace.capacity);
+        store_address(manager.info.trace_large, image);
+    }
+    *first_descriptor(manager) = {
+        .code = global_information, .interface_type = no_interface, .kind = information_kind};
+}
+
+trace_descriptors::trace_descriptors(const global_block& manager) : next_(first_descriptor(manager) + 1) {}
+
+void trace_descriptors::add(uint32_t code, uint8_t interface_type, uint8_t interface_index, uint8_t node,
+                            uint8_t kind)
+{
+    *next_++ = {.code = code,
+                .interface_type = interface_type,
+                .interface_index = interface_index,
+                .node = node,
+                .kind = kind};
+}
+
+void trace_descriptors::add_interface(const interface_record& interface)
+{
+    add(code_of(interface) + 180, interface.type, interface.index, all_nodes, broadcast_kind);
+    add(code_of(interface) + 6000, interface.type, interface.index, 0, information_kind);
+}
+
+void trace_descriptors::add_node(const interface_record& interface, drive_node& node)
+{
+    for (const node_entry& entry : node_entries) {
+        const uint32_t code = code_of(interface) + entry.offset + entry.per_node * node.node;
+        node.trace_code.*entry.code = code;
+        add(code, interface.type, interface.index, node.node, entry.kind);
+    }
+    node.trace_code.broadcast_request = code_of(interface) + 180;
+    node.trace_code.interface_information = code_of(interface) + 6000;
+    node.trace_code.global_information = global_information;
+}
+
+} // namespace nc_manager
