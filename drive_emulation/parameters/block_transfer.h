@@ -16,18 +16,15 @@ using upload_read_function = void (*)(pxc_axis& axis);
 
 struct block_transfer
 {
-    uint16_t upload_par_id;      ///< 0 = no upload
-    uint32_t upload_length;      ///< bytes still to send
-    const uint32_t* upload_data; ///< next word
-    const uint32_t* upload_end;  ///< end of this piece
+    uint16_t upload_par_id;     ///< 0 = no upload
+    uint32_t upload_length;     ///< bytes still to send
+    const uint8_t* upload_data; ///< next byte
+    const uint8_t* upload_end;  ///< end of this piece
     upload_read_function upload_read;
-    uint32_t upload_byte; ///< position in the current word; 3 = take the next one
-    uint32_t upload_word;
 
     uint16_t download_par_id; ///< 0 = no download, also while one is being announced
     bool final_write;         ///< a function block takes its completed block
     uint32_t download_length; ///< bytes still to come; the owner may change it at the announcement
-    uint32_t block_length;    ///< of the whole block, for its owner
     uint8_t* download_buffer; ///< from the module's heap; the owner keeps it by clearing this pointer
     uint8_t* download_write;
 
@@ -39,7 +36,6 @@ inline constexpr uint32_t cyclic_segment = 6;
 inline constexpr uint32_t mailbox_segment = 252;
 
 /// Called by the owner of a block when it is read: one piece, or pieces that `read` delivers.
-/// Sources are read in whole words; what lies behind the block's length is never sent.
 void init_upload_parid(pxc_axis& axis, upload_read_function read, uint32_t length, const void* data);
 /// Ends an open upload of this parameter, whose data are about to be freed.
 void end_upload_of(pxc_axis& axis, uint16_t par_id);

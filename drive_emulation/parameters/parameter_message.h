@@ -34,13 +34,16 @@ struct message_context
     uint8_t write_resp_error;
     uint16_t resp_error_no;        ///< 0 = accepted
     uint32_t resp_error_add_info;  ///< its meaning depends on the number
-    uint8_t* response;             ///< the response's parameter number, followed by its data
+    const uint8_t* request_data;   ///< first byte
     const uint8_t* cob_rd_dat_ptr; ///< next byte of the request's data
+    uint8_t* response;             ///< the response's parameter number, followed by its data
     uint8_t* cob_wr_dat_ptr;       ///< next byte of the response's data
-    bool in_mailbox;               ///< the request came through the mailbox, not the cyclic channel
-    uint32_t mailbox_length;       ///< of the response frame, set by a segment read
+    uint32_t response_length;      ///< of a mailbox frame: four bytes in front of the data, then the data
 };
 extern message_context message;
+
+/// Where a request's data stand and where its response goes: the parameter number with the data behind it.
+void begin_request(uint16_t par_id, const uint8_t* request_data, uint8_t* response);
 
 uint16_t write_error_resp(uint16_t number);
 uint16_t write_error_resp_ui4(uint16_t number, uint32_t info);

@@ -60,9 +60,9 @@ void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id);
 /// Lets a module-wide row read another variable; true when refused.
 bool set_parid_varadr(uint16_t par_id, void* address);
 
-/// Raw addresses in requests: the whole width must lie in variables that parameters show, or, for reading
-/// only, in the axis or the module's own data.
-bool is_parameter_memory(pxc_axis& axis, uint32_t address, uint32_t bytes);
-bool is_traceable_memory(pxc_axis& axis, uint32_t address, uint32_t bytes);
+/// Raw addresses in requests. The whole width must lie in a variable that a parameter shows ...
+bool is_parameter_memory(uint32_t address, uint32_t bytes);
+/// ... or, for traces, which only read, anywhere in the axis or the module's own data.
+bool is_traceable_memory(const pxc_axis& axis, uint32_t address, uint32_t bytes);
 
 } // namespace drive_emulation

@@ -48,20 +48,25 @@ inline constexpr uint32_t while_on = 1U << 15; // writable while the controller 
 inline constexpr uint32_t target = 1U << 16;   // of cyclic data and function blocks
 inline constexpr uint32_t pair = 1U << 18;     // the variable is an axis_position
 inline constexpr uint32_t of_axis = 1U << 19;  // the variable is a member of the axis
+inline constexpr uint32_t constant = 1U << 20; // the variable never changes and must not be written
 } // namespace parid_flag
 
-/// Where a parameter's value lives: a member of each axis, a variable of the module, or nowhere.
+/// Where a parameter's value lives: a member of each axis, a variable of the module, a constant, or nowhere.
 struct parameter_variable
 {
-    void* address;   ///< of a module variable
+    void* address;   ///< of a module variable or constant
     uint32_t offset; ///< of a member of pxc_axis
-    bool of_axis;
+    uint32_t flags;  ///< parid_flag::of_axis or parid_flag::constant
 };
 inline constexpr parameter_variable no_variable{};
-constexpr parameter_variable module_variable(void* address) { return {address, 0, false}; }
+constexpr parameter_variable module_variable(void* address) { return {address, 0, 0}; }
+constexpr parameter_variable constant(const void* address)
+{
+    return {const_cast<void*>(address), 0, parid_flag::constant};
+}
 constexpr parameter_variable axis_variable(size_t offset)
 {
-    return {nullptr, static_cast<uint32_t>(offset), true};
+    return {nullptr, static_cast<uint32_t>(offset), parid_flag::of_axis};
 }
 /// AXIS(homing.mode): a member of the axis; needs axis_state.h.
 #define AXIS(member) ::drive_emulation::axis_variable(offsetof(::drive_emulation::pxc_axis, member))
@@ -78,7 +83,7 @@ struct parid_entry
 {
     void* address;           ///< of a module variable; null: none, or a member of the axis
     uint32_t offset;         ///< of a member of the axis, with parid_flag::of_axis
-    write_function function; ///< may be null: a write only stores nothing, a read needs none
+    write_function function; ///< null for parameters that are only read
     uint32_t flags;
 
     parid_type type() const { return static_cast<parid_type>(flags >> parid_flag::type_shift & 0x3F); }
@@ -103,18 +108,23 @@ parid_entry* find_parameter(uint16_t par_id);
 /// Members of a record parameter, at most four; the rest is 0.
 const uint16_t* record_members(uint16_t par_id);
 
-/// Bytes of a value of type none to f32; 0 for all others.
+/// Bytes of a value of type byte to f32; 0 for all others.
 uint32_t value_length(parid_type type);
 /// Takes a value from unaligned data, extended to 32 bits, and returns the byte behind it.
-const uint8_t* read_value(parid_type type, const uint8_t* from, uint32_t& value);
+const uint8_t* msg_read_para(parid_type type, const uint8_t* from, uint32_t& value);
 /// Appends a variable's value to unaligned data and returns the byte behind it.
-uint8_t* write_value(parid_type type, uint8_t* to, const void* variable);
+uint8_t* msg_write_para(parid_type type, const void* variable, uint8_t* to);
 
-/// Serve one request; the caller has set the positions in `message` and looks at message.resp_error_no.
+/// Serve one request; the caller has set the positions in `message` (begin_request) and looks at
+/// message.resp_error_no.
 void msg_rd(pxc_axis& axis, uint16_t par_id);
 void msg_wr(pxc_axis& axis, uint16_t par_id);
 
+/// First and last step of an axis's initialisation.
 void init_pmod_first(pxc_axis& axis);
 void init_msg_first(pxc_axis& axis);
+
+/// Error records, data-block segments and function blocks.
+std::span<const parameter_binding> message_parameters();
 
 } // namespace drive_emulation
