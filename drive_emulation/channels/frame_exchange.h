@@ -5,20 +5,19 @@
 #include <cstdint>
 #include <span>
 
+#include "emulation_config.h"
 #include "parameters/parameter_table.h"
-
-struct PXC_NcCfg_Axis;
 
 namespace drive_emulation
 {
 
 struct frame_images
 {
-    const uint8_t* todrv_frame;
-    uint8_t* frdrv_frame;
-    uint8_t* mailbox_request;
-    uint8_t* mailbox_response;
-    const uint8_t* todrv_data;
+    const output_image* output;
+    input_image* input;
+    acyc_request_part* mailbox_request;
+    acyc_response_part* mailbox_response;
+    const uint8_t* todrv_data; ///< u8 counter, u8 spare, values
     uint8_t* frdrv_data;
     uint32_t todrv_length; ///< with its two-byte header
     uint32_t frdrv_length;

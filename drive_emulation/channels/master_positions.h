@@ -76,6 +76,7 @@ struct network_coupling
     uint32_t send_data_offset;
 };
 
+void init_master_channels(pxc_axis& axis);
 void init_netw_first(pxc_axis& axis);
 void receive_master_positions(pxc_axis& axis);
 void send_master_positions(pxc_axis& axis);
