@@ -4,29 +4,13 @@
 
 #include <cstdint>
 
+#include "emulation_hardware.h"
 #include "parameters/parameter_message.h"
 
 namespace drive_emulation
 {
 
 struct encod_rec;
-
-/// Type codes of AX_HwPv.
-namespace interface_type
-{
-inline constexpr uint16_t none = 0;
-inline constexpr uint16_t encoder16 = 100;
-inline constexpr uint16_t encoder32 = 101;
-inline constexpr uint16_t stepper16 = 110;
-inline constexpr uint16_t stepper32 = 111;
-inline constexpr uint16_t stepper16_controlled = 112; // with position controller
-inline constexpr uint16_t stepper32_controlled = 113;
-inline constexpr uint16_t servo = 120;
-inline constexpr uint16_t trigger_time_stamps = 130;
-inline constexpr uint16_t trigger_input = 131;
-inline constexpr uint16_t digital_io = 140;
-inline constexpr uint16_t simulated = 1000;
-} // namespace interface_type
 
 /// Encoder counter. The pointers lead into the interface variable; null = no variable.
 struct pxc_encif_rec
@@ -44,6 +28,7 @@ struct pxc_encif_rec
     int32_t tolerance; ///< us between time stamps
     uint16_t type;
     uint16_t last_time_stamp;
+    bool has_time_stamp; ///< false until the first reading
     uint8_t last_life_sign;
 };
 
@@ -77,15 +62,10 @@ struct pxc_trigif_rec
 
 struct pxc_didoif_rec
 {
-    const uint8_t* life_signs; ///< five, each changes in every cycle
-    const uint8_t* drive_ready;
-    const uint8_t* positive_end;
-    const uint8_t* negative_end;
-    const uint8_t* reference_switch;
-    uint8_t* enable;
+    pxc_didoif_pv* variable; ///< null: all inputs are 0
     uint16_t type;
     bool supervised;
-    uint8_t last_life_signs[5];
+    uint8_t last_life_sign[5];
 };
 
 struct pxc_axis_if
@@ -102,6 +82,7 @@ uint16_t pxc_pv_init_DrvIf(pxc_axis& axis, uint16_t type, const char* name);
 uint16_t pxc_pv_init_TrigIf(pxc_axis& axis, int index, uint16_t type, const char* name);
 uint16_t pxc_pv_init_DiDoIf(pxc_axis& axis, uint16_t type, const char* name);
 
+/// One cycle of each interface; those without a variable have nothing to do, except triggers: their input is 0.
 void pxc_cyc_EncIf(pxc_axis& axis, pxc_encif_rec& interface);
 void pxc_cyc_DrvIf(pxc_axis& axis);
 void pxc_cyc_TrigIf(pxc_axis& axis, int index);

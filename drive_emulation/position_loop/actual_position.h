@@ -13,9 +13,11 @@ struct encod_rec;
 void read_act_position(pxc_axis& axis, encod_rec& encoder);
 /// Computes the unit scaling again after one of its parameters has changed.
 void ink_einh_berechnung(pxc_axis& axis, encod_rec& encoder);
-/// Units of a raw position.
-axis_position pos_inc2unit(const encod_rec& encoder, int32_t revolutions, int32_t increments);
-/// Sets the revolutions so that the encoder shows this position within its counting range.
-void set_pos_revo_sum(encod_rec& encoder, int32_t revolutions, int32_t increments);
+/// Units of a raw position, without the encoder's offset.
+axis_position pos_inc2unit(const encod_rec& encoder, int32_t increments);
+/// Units that the encoder's revolutions stand for, computed anew.
+void set_pos_revo_sum(encod_rec& encoder, int32_t revolutions);
+/// Distance after which an absolute encoder shows the same position again, in units.
+double counting_range(const encod_rec& encoder);
 
 } // namespace drive_emulation

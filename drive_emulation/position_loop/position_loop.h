@@ -8,33 +8,12 @@
 #include "parameters/parameter_sources.h"
 #include "parameters/parameter_table.h"
 #include "position.h"
+#include "position_loop/set_position_fifo.h"
 
 namespace drive_emulation
 {
 
 struct encod_rec;
-
-/// Most cycles between the set position and its comparison with the actual position.
-inline constexpr int32_t max_delay_cycles = 150;
-
-/// One reading point of the set-position FIFO. While the FIFO fills, positions are extrapolated backwards.
-struct fifo_tap
-{
-    int32_t read;
-    bool filling;
-    axis_position fill;
-    float fill_speed; ///< per cycle
-};
-
-struct set_position_fifo
-{
-    axis_position entries[max_delay_cycles + 1];
-    int32_t write;
-    int32_t total_cycles;
-    int32_t predict_cycles; ///< at most total_cycles
-    fifo_tap delayed;
-    fifo_tap predicted;
-};
 
 struct position_loop
 {
@@ -44,6 +23,7 @@ struct position_loop
     float actual_speed;            ///< 92, units/s
     float lag_error;               ///< 112
     position_source actual_source;
+    int32_t homing_offset;    ///< 172: whole units of the encoder's offset
     uint32_t actual_par_id;   ///< 230
     encod_rec* encoder;       ///< of the position loop
     encod_rec* speed_encoder; ///< motor encoder
@@ -73,7 +53,6 @@ void lreg_cycle_loop_active(pxc_axis& axis);
 void copy_act_to_set(pxc_axis& axis);
 /// All set positions, those on their way included, take the actual position; the controller starts anew.
 void take_actual_position(pxc_axis& axis);
-void init_fifo(pxc_axis& axis);
 
 /// Homing and position shifts: move the encoder's position and all set positions alike.
 void lreg_delta_position(pxc_axis& axis, const axis_position& delta);
