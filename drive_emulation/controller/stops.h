@@ -49,9 +49,9 @@ struct stop_state
     bool positive;   ///< direction
     bool by_command; ///< keeps the bit "stopped by a drive event"
     bool finished;
-    float max_deceleration; ///< per cycle squared
-    float deceleration;
-    float deceleration_rate; ///< per cycle cubed
+    float given_deceleration; ///< of a stop with ramp 0, per cycle squared
+    float max_deceleration;   ///< per cycle squared
+    float deceleration_rate;  ///< per cycle cubed
     int32_t settle_cycles;
     int32_t end_cycles;
     float previous_speed; ///< actual speed, units/s

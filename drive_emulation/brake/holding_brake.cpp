@@ -1,0 +1,127 @@
+#include "brake/holding_brake.h"
+
+#include "axis_state.h"
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+constexpr uint32_t engaged = 0;
+constexpr uint32_t released = 4;
+constexpr uint32_t largest_mode = 127;
+
+bool controller_moves_brake(const pxc_axis& axis) { return axis.brake.mode & brake_mode::by_controller; }
+
+/// The mechanics need their time: the state follows the output after the delay of its direction.
+void brake_task(pxc_axis& axis, void*)
+{
+    holding_brake& brake = axis.brake;
+    const bool release = brake.output != 0;
+    uint32_t& cycles = release ? brake.release_cycles : brake.engage_cycles;
+    (release ? brake.engage_cycles : brake.release_cycles) = 0;
+    const float delay = release ? brake.release_delay : brake.engaging_delay;
+    if (static_cast<float>(cycles) * pxc.tc_cycle_time < delay) {
+        cycles++;
+    } else if (release) {
+        brake.state = released;
+        axis.general_status &= ~general_status::BRAKE_ENGAGED;
+    } else {
+        brake.state = engaged;
+        axis.general_status |= general_status::BRAKE_ENGAGED;
+    }
+    brake.status = brake.output | brake.state;
+}
+
+void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
+{
+    const uint32_t mode = frame->u4();
+    if (check_range_ui4(mode, 0, largest_mode))
+        return;
+    if (mode < brake_mode::none ||
+        mode > (brake_mode::none | brake_mode::by_controller | brake_mode::by_command)) {
+        write_error_resp(error::value_not_allowed);
+        return;
+    }
+    if (mode != brake_mode::none && axis.controller.stop.error_ramp == stop_ramp::power_off) {
+        write_error_resp(error::not_with_holding_brake);
+        return;
+    }
+    if (check_ctrl_on(axis)) {
+        write_error_resp(error::controller_is_on);
+        return;
+    }
+    axis.brake.mode = mode;
+    if (mode != brake_mode::none)
+        enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);
+}
+
+/// True and an error response when the brake belongs to the controller now.
+bool chk_brake_cmd(const pxc_axis& axis)
+{
+    if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase != controller_phase::on)
+        return false;
+    write_error_resp(error::brake_command_while_on);
+    return true;
+}
+
+void brak_wr_cmd_brake(pxc_axis& axis, const parid_frame* frame)
+{
+    constexpr uint32_t engage = 258;
+    constexpr uint32_t release = 259;
+    if (frame->u4() != engage && frame->u4() != release) {
+        write_error_resp(error::value_not_allowed);
+        return;
+    }
+    if (chk_brake_cmd(axis))
+        return;
+    axis.brake.output = frame->u4() == release;
+    enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);
+}
+
+} // namespace
+
+void init_brake_var(pxc_axis& axis)
+{
+    axis.brake.mode = brake_mode::none;
+    axis.brake.engaging_delay = axis.brake.release_delay = 1.0F;
+}
+
+void brake_on(pxc_axis& axis)
+{
+    if (controller_moves_brake(axis))
+        axis.brake.output = 0;
+}
+
+void brake_off(pxc_axis& axis)
+{
+    if (controller_moves_brake(axis))
+        axis.brake.output = 1;
+}
+
+bool wait_brake_on(const pxc_axis& axis)
+{
+    return controller_moves_brake(axis) && axis.brake.state != engaged;
+}
+
+bool wait_brake_off(const pxc_axis& axis)
+{
+    return controller_moves_brake(axis) && axis.brake.state != released;
+}
+
+bool brake_is_configured(const pxc_axis& axis) { return axis.brake.mode != brake_mode::none; }
+
+std::span<const parameter_binding> brake_parameters()
+{
+    static constexpr parameter_binding rows[] = {
+        {parid::motor_holding_brake_mode, AXIS(brake.mode), brak_wr_brake_mode},
+        {parid::motor_holding_brake_command, no_variable, brak_wr_cmd_brake},
+        {parid::motor_holding_brake_status, AXIS(brake.status), nullptr},
+    };
+    return rows;
+}
+
+} // namespace drive_emulation

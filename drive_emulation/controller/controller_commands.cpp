@@ -1,0 +1,111 @@
+// Commands that switch the controller on and off.
+
+#include "axis_state.h"
+#include "controller/controller.h"
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+/// Values of the controller command.
+namespace command
+{
+constexpr uint32_t on = 258;
+constexpr uint32_t off = 259;
+constexpr uint32_t take_actual_position = 279;
+} // namespace command
+
+/// True and an error response when the controller must not be switched on.
+bool check_controller_cmd_on(pxc_axis& axis)
+{
+    const digital_inputs& inputs = axis.inputs;
+    if (pxc.boot_state != boot_state::operating_system) {
+        write_error_resp_ui4(error::boot_state_wrong, parid::system_change_boot_state);
+        return true;
+    }
+    if (inputs.positive_end != 0 && inputs.negative_end != 0 && axis.generator.ignore_limit_switches == 0) {
+        write_error_resp(error::both_limit_switches_active);
+        return true;
+    }
+    if (ctrl_chk_error(axis)) {
+        write_error_resp(error::drive_not_ready_for_on);
+        return true;
+    }
+    return sgen_check_controller_cmd_on(axis);
+}
+
+bool check_controller_cmd_off(const pxc_axis& axis)
+{
+    if (!check_move_active(axis) && axis.controller.phase != controller_phase::stopping)
+        return false;
+    write_error_resp(error::off_while_moving);
+    return true;
+}
+
+void controller_on(pxc_axis& axis)
+{
+    if (check_controller_cmd_on(axis) || axis.controller.phase != controller_phase::off)
+        return;
+    ctrl_state_on(axis);
+    axis.generator.profile.output_acceleration = 0;
+}
+
+void set_position_from_actual(pxc_axis& axis)
+{
+    if (check_wr_move_active(axis))
+        return;
+    if (axis.controller.phase == controller_phase::stopping) {
+        write_error_resp(error::stop_active);
+    } else if (axis.controller.phase != controller_phase::on) {
+        write_error_resp(error::controller_not_on);
+    } else {
+        take_actual_position(axis);
+    }
+}
+
+void lreg_wr_cmd_controller(pxc_axis& axis, const parid_frame* frame)
+{
+    switch (frame->u4()) {
+    case command::on: return controller_on(axis);
+    case command::off:
+        if (!check_controller_cmd_off(axis))
+            lreg_controller_off(axis);
+        return;
+    case command::take_actual_position: return set_position_from_actual(axis);
+    default: write_error_resp(error::value_not_allowed);
+    }
+}
+
+/// Power off at once, whatever the axis does.
+void ctrl_wr_cmd_ctrl_off_brake_on(pxc_axis& axis, const parid_frame*)
+{
+    ctrl_state_off(axis);
+    axis.generator.profile.output_speed = axis.generator.profile.output_acceleration = axis.loop.set_speed =
+        0;
+    stop_sgen_movement(axis);
+    axis.controller.phase = axis.simulation.only ? controller_phase::switching_off : controller_phase::off;
+}
+
+void ctrl_wr_cmd_err_state_into_fifo(pxc_axis& axis, const parid_frame*) { ctrl_chk_error(axis); }
+
+} // namespace
+
+std::span<const parameter_binding> controller_parameters()
+{
+    static constexpr parameter_binding rows[] = {
+        {parid::controller_command, no_variable, lreg_wr_cmd_controller},
+        {parid::controller_power_off, no_variable, ctrl_wr_cmd_ctrl_off_brake_on},
+        {parid::messages_enter_error_state, no_variable, ctrl_wr_cmd_err_state_into_fifo},
+        {parid::controller_state, AXIS(controller.phase), nullptr},
+        {parid::status_controller, AXIS(controller.status), nullptr},
+        {parid::status_drive_ready, AXIS(controller.drive_ready), nullptr},
+        {parid::general_status, AXIS(general_status), nullptr},
+    };
+    return rows;
+}
+
+} // namespace drive_emulation
