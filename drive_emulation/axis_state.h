@@ -18,6 +18,7 @@
 #include "channels/frame_exchange.h"
 #include "channels/master_positions.h"
 #include "controller/controller.h"
+#include "drive_status.h"
 #include "encoder/encoder.h"
 #include "homing/homing.h"
 #include "inputs/digital_inputs.h"
@@ -38,25 +39,15 @@
 namespace drive_emulation
 {
 
-/// Bits of pxc_axis::general_status (parameter 178).
-namespace general_status
-{
-inline constexpr uint32_t ready = 0x1;
-inline constexpr uint32_t simulation = 0x2;
-inline constexpr uint32_t brake_engaged = 0x4;
-inline constexpr uint32_t encoder2_homing = 0x40;
-inline constexpr uint32_t homing = 0x80;
-} // namespace general_status
-
 struct pxc_axis
 {
     pxc_group* group;
     uint32_t node;
 
-    /// Bits of the status word that units set and clear when something happens; update_status_cyclic_bits()
-    /// adds what it can compute.
+    /// Bits of the status word (drive_status) that units set and clear when something happens;
+    /// update_status_cyclic_bits() adds what it can compute.
     uint32_t status_bits;
-    uint32_t general_status;
+    uint32_t general_status; ///< bits of ::general_status
 
     set_value_generator generator;
     drive_emulation::virtual_axis virtual_axis;

@@ -2,7 +2,6 @@
 
 #include "kernel.h"
 #include "nc_interface_calls.h"
-#include "powerlink.h"
 #include "runtime/clock.h"
 #include "runtime/complaints.h"
 #include "runtime/fifos.h"
@@ -71,8 +70,6 @@ Controller::Controller(Settings settings) : settings_(std::move(settings))
     }
     set_calendar_start(settings_.start);
     renew_system_globals(settings_.version, settings_.target_kind, settings_.service_mode);
-    if (!settings_.network_time)
-        stores().powerlink.refused_actions[pl_action::get_task_class_information] = status::no_network_time;
     start_watchdog();
 }
 

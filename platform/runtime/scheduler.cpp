@@ -241,7 +241,7 @@ std::vector<TaskInfo> Kernel::task_list()
     std::vector<TaskInfo> list;
     for (const Task* task : tasks_) {
         TaskInfo info{task->name, task->priority, describe_wait(*task), {}};
-        if (task == current_ && task->wait_for == WaitFor::nothing)
+        if (task == current_)
             info.state = "running";
         else if (task->held)
             info.state = "held";

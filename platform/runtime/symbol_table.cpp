@@ -113,14 +113,6 @@ void hide_symbol(const std::string& name) { changed_symbols()[name] = nullptr; }
 void replace_symbol(const std::string& name, void* function) { changed_symbols()[name] = function; }
 void restore_symbols() { changed_symbols().clear(); }
 
-std::vector<std::string> offered_symbols()
-{
-    std::vector<std::string> names(std::begin(library_functions), std::end(library_functions));
-    for (const std::string_view name : kernel_functions)
-        names.push_back("_" + std::string(name));
-    return names;
-}
-
 SystemGlobals& system_globals() { return globals; }
 
 void renew_system_globals(const std::string& version, uint16_t target_kind, bool service_mode)

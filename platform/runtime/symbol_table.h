@@ -4,7 +4,6 @@
 #include "system_globals.h"
 
 #include <string>
-#include <vector>
 
 namespace platform
 {
@@ -13,8 +12,6 @@ namespace platform
 void hide_symbol(const std::string& name);
 /// Also adds a name that is not offered.
 void replace_symbol(const std::string& name, void* function);
-/// The names under which the look-ups find something.
-std::vector<std::string> offered_symbols();
 /// Back to what the controller offers.
 void restore_symbols();
 

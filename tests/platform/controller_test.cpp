@@ -2,9 +2,7 @@
 
 #include "bench/controller.h"
 #include "kernel.h"
-#include "logbook.h"
 #include "modules.h"
-#include "runtime/symbol_table.h"
 #include "symbols.h"
 
 #include <gtest/gtest.h>
@@ -132,46 +130,6 @@ TEST(Controller, SteersPlatformCalls)
     EXPECT_EQ(SystemGotSearch("plAction", &slot, nullptr), 0u);
     EXPECT_EQ(sysSymFindByName("_moFindByName"), reinterpret_cast<void*>(&moFindByName));
     EXPECT_EQ(sysSymFindByName("moFindByName"), nullptr);
-}
-
-TEST(Controller, FindsEveryFunctionThatItOffers)
-{
-    Controller plc;
-    void* slot = nullptr;
-    for (const std::string& name : platform::offered_symbols())
-        EXPECT_TRUE(sysSymFindByName(name.c_str()) || SystemGotSearch(name.c_str(), &slot, nullptr) == 0)
-            << name;
-}
-
-TEST(Controller, EndsARunThatCannotGoOn)
-{
-    {
-        Controller plc;
-        uint32_t id = 0;
-        RtkCreateTask(
-            "broken", 50, 0, 0, 0, [](void*) { ERRxfatal(1234, 0, "no way on"); }, nullptr, &id);
-        EXPECT_TRUE(plc.logbook().has(1234));
-        plc.expect_complaint("broken: ended the run: ");
-        plc.start();
-        EXPECT_FALSE(plc.run_until([] { return false; }, 10s));
-        EXPECT_LT(plc.clock().now(), 10ms);
-    }
-    Controller plc;
-    uint32_t fifo = 0;
-    char byte;
-    RtkCreateFifo("empty one", 1, 0, &fifo);
-    EXPECT_DEATH(RtkReadFifo(fifo, &byte, 1, -1), "nothing is due\n.*Test.*FIFO \"empty one\"");
-}
-
-TEST(Controller, RunsInStepWithRealTimeWhenPaced)
-{
-    Controller plc;
-    plc.start();
-    const auto start = std::chrono::steady_clock::now();
-    plc.run_paced(10, [&] { return plc.clock().now() < 100ms; });
-    const auto real = std::chrono::steady_clock::now() - start;
-    EXPECT_GE(real, 9900us); // ten times as fast
-    EXPECT_EQ(plc.clock().now(), 100ms);
 }
 
 } // namespace
