@@ -1,0 +1,423 @@
+// The blocks with which a user program reads and writes drive parameters in every cycle.
+
+#include "cyclic_data.h"
+
+#include "data_services/cyclic_data/setup.h"
+#include "frame/block_frame.h"
+
+#include "function_block_ids.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace motion_library
+{
+
+namespace
+{
+
+constexpr uint8_t read_running = 10;
+constexpr uint8_t running = 30; ///< of the others: set up
+constexpr uint8_t info_start = 10;
+constexpr uint8_t info_running = 20;
+
+bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
+
+bool wrong_data(const void* address, uint16_t& error)
+{
+    error = address == nullptr ? error::data_address_invalid : 0;
+    return error != 0;
+}
+
+template <class Block>
+bool wrong_mode(const Block& block, uint16_t& error)
+{
+    const bool can = block.Axis->head.interface_type == interface_type::can;
+    if (block.Mode > cyclic_read_mode::every_cycle)
+        error = error::input_parameter_invalid;
+    else if (block.Mode == cyclic_read_mode::every_cycle && can)
+        error = error::not_available_on_can;
+    return error != 0;
+}
+
+template <class Block>
+void latch_inputs(Block& block)
+{
+    block.ParIDLatch = block.ParID;
+    block.DataAddressLatch = block.DataAddress;
+    block.DataTypeLatch = block.DataType;
+    if constexpr (requires { block.ModeLatch; })
+        block.ModeLatch = block.Mode;
+}
+
+template <class Block>
+Step start(BlockCall<Block>& call, Block& block, uint8_t first_state)
+{
+    uint16_t error = 0;
+    if (!call.take_axis())
+        return Step::wait;
+    if (wrong_data(block.DataAddress, error))
+        return call.fail(error);
+    if constexpr (requires { block.ModeLatch; }) {
+        if (wrong_mode(block, error))
+            return call.fail(error);
+    }
+    latch_inputs(block);
+    block.Busy = true;
+    return call.go(first_state);
+}
+
+/// What a set-up's answer means for the block.
+template <class Block>
+Step after_setup(BlockCall<Block>& call, SetupResult result, uint16_t error, uint8_t done_state)
+{
+    switch (result) {
+    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(done_state);
+    case SetupResult::error: return call.fail(error);
+    case SetupResult::restart: return call.go(idle_state);
+    case SetupResult::released: return call.go(idle_state, Step::wait);
+    case SetupResult::aborted: return call.fail(error::parameter_list_failed);
+    case SetupResult::busy: break;
+    }
+    return Step::wait;
+}
+
+template <class Block>
+Step end_with_error(BlockCall<Block>& call, Block& block, bool trigger)
+{
+    if (block.AxisLatch != nullptr)
+        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
+    return call.hold_error(trigger);
+}
+
+// ---- MC_KQ_InitCyclicRead, MC_KQ_InitCyclicWrite
+
+SetupResult set_up(MC_KQ_InitCyclicRead_typ& block, uint16_t& error)
+{
+    CyclicReadRequest request = {.axis = block.AxisLatch,
+                                 .state = block.State,
+                                 .listKey = block.ListLockKey,
+                                 .cyclicKey = block.CyclicLockKey,
+                                 .expectedType = block.DataTypeLatch,
+                                 .mode = block.ModeLatch,
+                                 .triggerLevel = block.Execute,
+                                 .startLatch = block.ExecuteLatch};
+    request.entry[0] = {.parId = block.ParIDLatch,
+                        .size = 1,
+                        .destination = block.DataAddressLatch,
+                        .valueOffset = &block.ValueOffset,
+                        .recordIndex = &block.RecordIndex};
+    const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_InitCyclicRead);
+    error = request.errorId;
+    return result;
+}
+
+SetupResult set_up(MC_KQ_InitCyclicWrite_typ& block, uint16_t& error)
+{
+    if (block.State == cyclic_setup::write && !block.ExecuteLatch && block.Execute)
+        return SetupResult::restart;
+    CyclicWriteRequest request = {.axis = block.AxisLatch,
+                                  .state = block.State,
+                                  .listKey = block.ListLockKey,
+                                  .cyclicKey = block.CyclicLockKey,
+                                  .expectedType = block.DataTypeLatch};
+    request.entry[0] = {.parId = block.ParIDLatch,
+                        .size = 1,
+                        .source = block.DataAddressLatch,
+                        .slotIndex = &block.SlotIndex};
+    const SetupResult result = CyclicWriteInit(request, fb_id::MC_KQ_InitCyclicWrite);
+    error = request.errorId;
+    return result;
+}
+
+template <class Block>
+Step run_init_block(BlockCall<Block>& call, Block& block, uint8_t first_state)
+{
+    switch (block.State) {
+    case idle_state:
+        if (!block.Execute)
+            return Step::wait;
+        block.ExecuteLatch = true;
+        return start(call, block, first_state);
+    case running:
+        if (!block.Execute || !block.ExecuteLatch)
+            return call.go(idle_state, block.Execute ? Step::next : Step::wait);
+        block.Done = true;
+        return Step::wait;
+    case error_state: return end_with_error(call, block, block.Execute);
+    default: {
+        block.Busy = true;
+        if (!call.ready(check::ready))
+            return Step::wait;
+        uint16_t error = 0;
+        const SetupResult result = set_up(block, error);
+        return after_setup(call, result, error, running);
+    }
+    }
+}
+
+template <class Block>
+void call_init_block(Block& block, uint16_t fb_id, uint8_t first_state)
+{
+    if (!any(block.Execute, block.Done, block.Busy, block.Error))
+        return;
+    BlockCall call(block, fb_id);
+    call.connected(block.Busy);
+    if (!block.Execute)
+        block.ExecuteLatch = false;
+    block.Done = false;
+    block.Busy = false;
+    call.run([&] { return run_init_block(call, block, first_state); });
+}
+
+// ---- MC_KQ_CyclicRead
+
+void read_value(MC_KQ_CyclicRead_typ& block, const McObj& object)
+{
+    const CyclicDataArea& data = object.mcMod->cyclic;
+    const McCycLayout& layout = *object.mcNode->layout;
+    const bool every_cycle = block.ModeLatch == cyclic_read_mode::every_cycle;
+    const uint8_t record = every_cycle ? data.lastRecord : block.RecordIndex;
+    const CyclicReadSlot* slots = &data.readSlot[record * layout.recordEntries];
+    const CyclicReadSlot* end = slots + data.record[record].entries();
+    const CyclicReadSlot* slot =
+        std::find_if(slots, end, [&](const CyclicReadSlot& s) { return s.parId == block.ParIDLatch; });
+    if (slot != end)
+        std::memcpy(block.DataAddressLatch, &data.values[slot->valueOffset], slot->size);
+}
+
+/// The drive may have restarted while the block was not called: another parameter can stand in its place now.
+bool slot_lost(const MC_KQ_CyclicRead_typ& block, const McObj& object)
+{
+    const int first = block.RecordIndex * object.mcNode->layout->recordEntries;
+    const CyclicReadSlot& slot = object.mcMod->cyclic.readSlot[first + block.EntryIndex];
+    return block.ModeLatch != cyclic_read_mode::every_cycle && slot.parId != block.ParIDLatch;
+}
+
+Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ& block)
+{
+    switch (block.State) {
+    case idle_state:
+        if (!block.Enable)
+            return Step::wait;
+        if (start(call, block, idle_state) == Step::wait || !call.axis_initialised())
+            return Step::wait;
+        return call.go(cyclic_setup::read);
+
+    case read_running: {
+        if (!block.Enable)
+            return call.go(idle_state, Step::wait);
+        if (!call.ready(check::axis_unchanged))
+            return Step::wait;
+        block.Busy = true;
+        const McObj& object = call.object();
+        if (!channel_runs(object))
+            return Step::wait;
+        if (slot_lost(block, object))
+            return call.go(cyclic_setup::read);
+        if (block.DataAddress != nullptr)
+            block.DataAddressLatch = block.DataAddress;
+        read_value(block, object);
+        block.Valid = true;
+        return Step::wait;
+    }
+
+    case error_state: return end_with_error(call, block, block.Enable);
+
+    default: {
+        block.Busy = true;
+        if (!call.ready(check::axis_unchanged))
+            return Step::wait;
+        CyclicReadRequest request = {.axis = block.AxisLatch,
+                                     .state = block.State,
+                                     .listKey = block.ListLockKey,
+                                     .cyclicKey = block.CyclicLockKey,
+                                     .expectedType = block.DataTypeLatch,
+                                     .mode = block.ModeLatch,
+                                     .triggerHeld = block.Enable};
+        request.entry[0] = {.parId = block.ParIDLatch,
+                            .size = 1,
+                            .valueOffset = &block.ValueOffset,
+                            .recordIndex = &block.RecordIndex,
+                            .entryIndex = &block.EntryIndex};
+        const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_CyclicRead);
+        return after_setup(call, result, request.errorId, read_running);
+    }
+    }
+}
+
+// ---- MC_KQ_CyclicWrite
+
+void write_value(MC_KQ_CyclicWrite_typ& block, const McObj& object, CyclicWriteSlot& slot)
+{
+    const uint8_t size = object.mcMod->cyclic.byteMap[slot.offset];
+    std::memcpy(slot.value, block.DataAddressLatch, size);
+    const nc_cyc_datapoint& frame = object.mcNode->ncModule->cyclic[object.ncObject->channel].to_drive;
+    constexpr int frame_head = 2;
+    if (block.Mode == write_at_once && frame.data != nullptr)
+        std::memcpy(frame.data + frame_head + slot.offset, block.DataAddressLatch, size);
+}
+
+Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_typ& block)
+{
+    switch (block.State) {
+    case idle_state: return block.Enable ? start(call, block, cyclic_setup::write) : Step::wait;
+
+    case running: {
+        CyclicWriteSlot& slot = call.object().mcMod->cyclic.writeSlot[block.SlotIndex];
+        const bool own_slot = slot.parId == block.ParIDLatch;
+        if (!block.Enable) {
+            if (own_slot)
+                slot.source = nullptr;
+            return call.go(idle_state, Step::wait);
+        }
+        if (!call.ready(check::axis_unchanged))
+            return Step::wait;
+        block.Busy = true;
+        if (!channel_runs(call.object()))
+            return Step::wait;
+        if (!own_slot) // the drive has restarted meanwhile
+            return call.go(cyclic_setup::write);
+        if (block.DataAddress != nullptr)
+            block.DataAddressLatch = block.DataAddress;
+        write_value(block, call.object(), slot);
+        block.Valid = true;
+        return Step::wait;
+    }
+
+    case error_state: return end_with_error(call, block, block.Enable);
+
+    default: {
+        block.Busy = true;
+        if (!call.ready(check::ready))
+            return Step::wait;
+        CyclicWriteRequest request = {.axis = block.AxisLatch,
+                                      .state = block.State,
+                                      .listKey = block.ListLockKey,
+                                      .cyclicKey = block.CyclicLockKey,
+                                      .expectedType = block.DataTypeLatch};
+        request.entry[0] = {.parId = block.ParIDLatch, .size = 1, .slotIndex = &block.SlotIndex};
+        const SetupResult result = CyclicWriteInit(request, fb_id::MC_KQ_CyclicWrite);
+        return after_setup(call, result, request.errorId, running);
+    }
+    }
+}
+
+// ---- MC_KQ_CyclicReadDataInfo
+
+void clear_info(MC_KQ_CyclicReadDataInfo_typ& block)
+{
+    block.RecordsInUse = 0;
+    block.ReadEntries = 0;
+    block.CycleTime = 0;
+    block.RecordUpdateTime = 0;
+    block.ActualRecord = 0;
+    std::fill(std::begin(block.RecordInfo), std::end(block.RecordInfo), CyclicRecordInfo{});
+}
+
+void show_records(MC_KQ_CyclicReadDataInfo_typ& block, const McObj& object)
+{
+    const CyclicDataArea& data = object.mcMod->cyclic;
+    block.RecordsInUse = data.recordsInUse;
+    block.ReadEntries = data.readAllocations;
+    if (data.recordsInUse == 0)
+        return;
+    const int last = data.nextRecord - 1;
+    const bool in_use = last >= 0 && last < data.recordsInUse;
+    block.ActualRecord = static_cast<uint16_t>(in_use ? last : data.recordsInUse - 1);
+    block.CycleTime = block.TaskClassCycleTime * data.cycleDivider;
+    block.RecordUpdateTime = block.CycleTime * data.recordsInUse;
+
+    const int entries = object.mcNode->layout->recordEntries;
+    for (int r = 0; r < data.recordsInUse; ++r) {
+        const RecordUse& record = data.record[r];
+        CyclicRecordInfo& info = block.RecordInfo[r];
+        info = {.BytesUsed = record.bytes,
+                .Entries1Byte = record.oneByte,
+                .Entries2Byte = record.twoByte,
+                .Entries4Byte = record.fourByte};
+        for (int entry = 0; entry < entries; ++entry)
+            info.ParIDs[entry] = data.readSlot[r * entries + entry].parId;
+    }
+}
+
+Step run_read_info(BlockCall<MC_KQ_CyclicReadDataInfo_typ>& call, MC_KQ_CyclicReadDataInfo_typ& block)
+{
+    switch (block.State) {
+    case idle_state: clear_info(block); return call.go(info_start);
+
+    case info_start: {
+        if (!block.Enable)
+            return call.go(idle_state, Step::wait);
+        if (!call.take_axis() || !call.axis_initialised())
+            return Step::wait;
+        const McObj& object = call.object();
+        block.TaskClass = object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
+        block.TaskClassCycleTime = block.TaskClass == 0 ? p_nc_list->nc_cycle_us
+                                                        : p_nc_list->task_class[block.TaskClass - 1].cycle_us;
+        call.report(MC_TRC_FB_DONE);
+        return call.go(info_running);
+    }
+
+    case info_running:
+        if (!block.Enable)
+            return call.go(idle_state, Step::wait);
+        if (!call.ready(check::axis_unchanged))
+            return Step::wait;
+        block.Busy = true;
+        if (!lockCyclData(block.AxisLatch, block.CyclicLockKey))
+            return Step::wait;
+        if (channel_runs(call.object())) {
+            show_records(block, call.object());
+            block.Valid = true;
+        }
+        unlockCyclData(block.AxisLatch, block.CyclicLockKey);
+        return Step::wait;
+
+    default: return call.hold_error(block.Enable);
+    }
+}
+
+/// The common part of blocks that work while `Enable` is set.
+template <class Block, class Run>
+void call_enable_block(Block& block, uint16_t fb_id, Run run)
+{
+    if (!any(block.Enable, block.Valid, block.Busy, block.Error))
+        return;
+    BlockCall call(block, fb_id);
+    call.connected(block.Valid);
+    block.Valid = false;
+    block.Busy = false;
+    call.run([&] { return run(call, block); });
+}
+
+} // namespace
+} // namespace motion_library
+
+using namespace motion_library;
+
+void MC_KQ_InitCyclicRead(MC_KQ_InitCyclicRead_typ* block)
+{
+    call_init_block(*block, fb_id::MC_KQ_InitCyclicRead, cyclic_setup::read);
+}
+
+void MC_KQ_InitCyclicWrite(MC_KQ_InitCyclicWrite_typ* block)
+{
+    call_init_block(*block, fb_id::MC_KQ_InitCyclicWrite, cyclic_setup::write);
+}
+
+void MC_KQ_CyclicRead(MC_KQ_CyclicRead_typ* block)
+{
+    call_enable_block(*block, fb_id::MC_KQ_CyclicRead, run_cyclic_read);
+}
+
+void MC_KQ_CyclicWrite(MC_KQ_CyclicWrite_typ* block)
+{
+    call_enable_block(*block, fb_id::MC_KQ_CyclicWrite, run_cyclic_write);
+}
+
+void MC_KQ_CyclicReadDataInfo(MC_KQ_CyclicReadDataInfo_typ* block)
+{
+    call_enable_block(*block, fb_id::MC_KQ_CyclicReadDataInfo, run_read_info);
+}

@@ -1,0 +1,21 @@
+/// Moves the cyclic data between the frames of a drive channel and the slots of its `CyclicDataArea`.
+#pragma once
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+struct McNode;
+
+/// One cycle of one channel.
+void ProcessCyclicPlkData(uint16_t channel, McNode&);
+
+/// Takes over set position and set speed of the channel's axes.
+void ProcessMonitorData(uint16_t channel, McNode&);
+
+/// Called by the manager in every cycle of a task class that carries cyclic data; the argument is the `McList`. The
+/// begin hook serves the channels of the NC task class.
+void TcFunctCyclicPlkData(uint8_t task_class, void* list);
+
+} // namespace motion_library

@@ -1,0 +1,99 @@
+/// Sets up cyclic data for a block: books the slots and tells the drive. The block fills a request and calls the machine
+/// in each of its calls until the answer is no longer `busy`. What must last between the calls are members of the
+/// block's record, which the request refers to:
+///
+///     CyclicReadRequest request = {.axis = block.AxisLatch, .state = block.State, .listKey = block.ListLockKey,
+///                                  .cyclicKey = block.CyclicLockKey, .triggerHeld = block.Enable};
+///     request.entry[0] = {.parId = parid::motor_torque, .size = 4, .valueOffset = &block.ValueOffset};
+///     switch (CyclicReadInit(request, fb_id::MC_ReadActualTorque)) ...
+///
+/// A block that ends in an error meanwhile gives back both locks with `release_setup_locks`.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+enum class SetupResult : uint16_t
+{
+    done = 0,
+    restart = 1,  ///< a new rising edge of the block's trigger
+    aborted = 3,  ///< another block has taken the axis
+    released = 4, ///< the block's trigger is gone, the slots are taken back
+    busy = 0xFFFE,
+    error = 0xFFFF ///< the number stands in the request
+};
+
+/// States of the machines, kept in the block's `State`.
+namespace cyclic_setup
+{
+inline constexpr uint8_t read = 6; ///< the block begins here ...
+inline constexpr uint8_t read_list = 7;
+inline constexpr uint8_t read_confirmation = 8;
+inline constexpr uint8_t write = 9; ///< ... or here
+inline constexpr uint8_t write_list = 10;
+} // namespace cyclic_setup
+
+inline constexpr int setup_entries = 9;
+
+struct CyclicReadEntry
+{
+    uint16_t parId; ///< 0 ends the entries
+    uint8_t size;
+    uint8_t valid;         ///< out: the drive had it already
+    void* destination;     ///< 0 = the value area only
+    uint16_t* valueOffset; ///< out, 0 = not wanted; so the next two
+    uint8_t* recordIndex;
+    uint8_t* entryIndex;
+};
+
+struct CyclicReadRequest
+{
+    DRX40AXIS_typ* axis;
+    uint8_t& state;
+    uint8_t& listKey;
+    uint8_t& cyclicKey;
+    uint16_t errorId; ///< out
+    uint16_t
+        expectedType;  ///< of the first entry: type code, and length in the high byte; only for some blocks
+    uint8_t token;     ///< of blocks that command the axis
+    uint16_t mode;     ///< 1 = in every record
+    bool triggerLevel; ///< the block's trigger as it is now, and as it has seen it
+    bool startLatch = true;
+    bool triggerHeld = true;
+    bool asMovement; ///< the list starts a movement
+    CyclicReadEntry entry[setup_entries];
+};
+
+SetupResult CyclicReadInit(CyclicReadRequest&, uint16_t fb_id);
+
+struct CyclicWriteEntry
+{
+    uint16_t parId;
+    uint8_t size;
+    uint8_t valid;      ///< out
+    const void* source; ///< 0 = the value in the slot
+    uint8_t* slotIndex; ///< out, 0 = not wanted
+};
+
+struct CyclicWriteRequest
+{
+    DRX40AXIS_typ* axis;
+    uint8_t& state;
+    uint8_t& listKey;
+    uint8_t& cyclicKey;
+    uint16_t errorId;
+    uint16_t expectedType;
+    bool asMovement;
+    CyclicWriteEntry entry[setup_entries];
+};
+
+SetupResult CyclicWriteInit(CyclicWriteRequest&, uint16_t fb_id);
+
+/// Gives back what a set-up holds; keys that hold nothing do no harm.
+void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t list_key, uint8_t cyclic_key);
+
+} // namespace motion_library

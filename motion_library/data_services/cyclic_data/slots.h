@@ -1,0 +1,36 @@
+/// Books places in the cyclic data of a drive channel. A slot that the drive has confirmed (valid) stays for good and is
+/// shared by all blocks that ask for the same parameter.
+///
+/// Blocks hold `lockCyclData` around all of these. Answers are 0 or an error.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+/// Where a parameter is read.
+struct ReadPlace
+{
+    uint16_t valueOffset; ///< in the value area
+    uint8_t record;
+    uint8_t entry; ///< its place in the record
+    uint8_t valid;
+};
+
+/// `mode` 1 places the parameter in every record; find its slots by number then, `place` holds only `valid`.
+/// A `destination` replaces the one that the slot has.
+uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, void* destination,
+                         ReadPlace& place, uint16_t mode);
+uint16_t CyclicReadValid(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode);
+/// Takes back a slot that is not valid yet; the last of its record only.
+uint16_t CyclicReadDealloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode);
+
+uint16_t CyclicWriteAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, const void* source,
+                          uint8_t& slot, uint8_t& valid);
+uint16_t CyclicWriteValid(const DRX40AXIS_typ* axis, uint16_t par_id);
+uint16_t CyclicWriteDealloc(const DRX40AXIS_typ* axis, uint16_t par_id);
+
+} // namespace motion_library

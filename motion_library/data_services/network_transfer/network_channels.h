@@ -1,0 +1,37 @@
+/// Values that a drive channel sends to other drives, and takes from them.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+inline constexpr int send_channels = 3;
+inline constexpr int receive_channels = 5;
+
+struct NetSendChannel
+{
+    uint16_t parId;
+    uint8_t active;   ///< the drive has confirmed the channel
+    uint8_t assigned; ///< configured with its number: no other request uses it
+};
+static_assert(sizeof(NetSendChannel) == 4);
+
+struct NetReceiveChannel
+{
+    uint16_t parId;     ///< 0 for data of another station
+    uint16_t ownerFbId; ///< cyclic set values: the block that books the channel
+    DRX40AXIS_typ* source;
+    uint8_t* sendBuffer; ///< cyclic set values: where they leave from
+    uint16_t bitOffset;
+    uint8_t station;
+    uint8_t configured;
+    uint8_t reserved; ///< configured with its number
+    uint8_t option;
+    uint16_t dataType;
+};
+static_assert(sizeof(NetReceiveChannel) == 20);
+
+} // namespace motion_library

@@ -1,0 +1,88 @@
+/// What a function block asks before it touches an axis. Nothing here waits: "not yet" means the next call.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+/// Is `axis` an axis that the library can use? One that the block has latched before is, without further checks.
+bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error);
+
+/// Can values go from one axis to the other over the network?
+bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
+
+inline constexpr uint16_t init_not_yet = 0;
+inline constexpr uint16_t init_finished = 1;
+/// Has the axis got its parameters? One of the two above or an error.
+uint16_t initDone(const DRX40AXIS_typ* axis);
+
+/// Which conditions `CheckFunctSingle` tests, in this order.
+namespace check
+{
+inline constexpr uint32_t axis_unchanged = 0x1;
+inline constexpr uint32_t initialised = 0x2;
+inline constexpr uint32_t controller_on = 0x4;
+inline constexpr uint32_t homed = 0x8;
+inline constexpr uint32_t not_switched_on = 0x800000; ///< Disabled; a virtual axis may stand still
+inline constexpr uint32_t not_virtual = 0x4000000;
+inline constexpr uint32_t controller_off = 0x1000000;
+inline constexpr uint32_t no_movement = 0x2000000;
+inline constexpr uint32_t no_homing = 0x8000000;
+inline constexpr uint32_t input1_unchanged = 0x20;
+inline constexpr uint32_t input2_unchanged = 0x40;
+inline constexpr uint32_t input3_unchanged = 0x80;
+inline constexpr uint32_t send_channel_active = 0x100;
+
+inline constexpr uint32_t ready = axis_unchanged | initialised;
+inline constexpr uint32_t ready_to_move = ready | controller_on | homed;
+
+// Of `CheckFunctMulti`, in this order; then `send_channel_active`, when the master sits on another drive.
+inline constexpr uint32_t master_unchanged = 0x10000;
+inline constexpr uint32_t slave_unchanged = 0x20000;
+inline constexpr uint32_t master_initialised = 0x40000;
+inline constexpr uint32_t slave_initialised = 0x80000;
+inline constexpr uint32_t slave_controller_on = 0x100000;
+inline constexpr uint32_t slave_homed = 0x200000;
+} // namespace check
+
+struct CheckFunctRequest
+{
+    const DRX40AXIS_typ* axis;
+    const DRX40AXIS_typ* latchedAxis;
+    uint16_t newValue1, oldValue1; ///< inputs that must not change while the block is active
+    uint16_t newValue2, oldValue2;
+    uint16_t newValue3, oldValue3;
+    uint32_t flags;
+    uint16_t errorId;     ///< out
+    uint8_t channelIndex; ///< send channel
+};
+
+/// False: not yet. True: `errorId` is 0 or the first condition that fails.
+bool CheckFunctSingle(CheckFunctRequest&);
+
+struct CheckFunctMultiRequest
+{
+    const DRX40AXIS_typ* slave;
+    const DRX40AXIS_typ* latchedSlave;
+    const DRX40AXIS_typ* master;
+    const DRX40AXIS_typ* latchedMaster; ///< the slave itself when only a master parameter is given
+    uint16_t masterParId;
+    uint16_t latchedMasterParId;
+    uint32_t flags;
+    uint16_t errorId; ///< out
+    uint8_t channelIndex;
+};
+
+bool CheckFunctMulti(CheckFunctMultiRequest&);
+
+/// False when an active block has lost the drive of one of its axes: it is then in its error state, 255.
+bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,
+                   uint16_t& error_number, uint8_t& state, bool& active);
+
+inline double min(double a, double b) { return b <= a ? b : a; }
+inline double max(double a, double b) { return b >= a ? b : a; }
+
+} // namespace motion_library

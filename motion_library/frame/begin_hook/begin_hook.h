@@ -1,0 +1,38 @@
+/// The library's work in the manager's NC cycle: axes get their parameters and their PLCopen state, drive channels their
+/// cyclic data. No step waits; one that can't go on is tried again in the next cycle.
+#pragma once
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+struct McList;
+struct McMod;
+struct McObj;
+
+/// Called by the manager at the start of every NC cycle; the argument is the `McList`.
+void cyclicBeginFunction(void* list);
+
+/// Takes an axis from "unknown" to "running", and follows it from then on.
+void process_axis(McObj&);
+
+enum class ChannelWork : uint8_t
+{
+    next_channel,
+    next_node,
+    end_of_call
+};
+
+/// Sets up the cyclic data of a channel, and moves them once that is done.
+ChannelWork process_channel(McMod&, uint16_t channel);
+
+/// A sending drive has restarted: its receivers set themselves up again.
+void ClearMasterInInformation(const McMod& sender);
+
+/// PLCopen state of an axis that somebody else commands.
+void setAxisState(McObj&);
+/// PLCopen state after the new command of a moving block has failed.
+void setAxisStateAfterUpdateError(McObj&);
+
+} // namespace motion_library

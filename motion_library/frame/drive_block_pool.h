@@ -1,0 +1,50 @@
+/// A drive offers eight instances of each kind of function block for the library. The pool of a channel says who has
+/// which, so that two blocks never configure the same instance. It has no way to free one: a block keeps its owner id
+/// and finds its instances again with it. The pool is emptied when the drive restarts.
+///
+/// All functions need `lockMcModDfx`. Instances are numbered 0 to 7 and given out from 7 downwards.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+inline constexpr int drive_block_kinds = 20;
+inline constexpr int pool_instances = 8;
+
+/// Kinds of drive blocks in the pool, 1 to 20.
+enum class DriveBlockKind : uint16_t
+{
+    cam_limit = 5,
+    position_generator = 14,
+    value = 17,
+    status_combination = 19
+};
+
+struct DfxResource
+{
+    uint16_t used; ///< instances 8 - used .. 7 are given out
+    uint8_t owner[pool_instances];
+    uint8_t fbId[pool_instances];
+    const DRX40AXIS_typ* axis[pool_instances];
+    uint8_t created[pool_instances]; ///< the block has had the instance made in the drive
+};
+
+/// No instance is booked for the block yet: answer of `DfxFind`.
+inline constexpr uint16_t not_booked = 0xFFFF;
+
+uint16_t SelectDfxResource(const DRX40AXIS_typ* axis, uint16_t kind, DfxResource*& record);
+
+/// Books `count` instances; `index` is the lowest. `owner` = 0 draws a new owner id; without `owner` block and axis
+/// alone tell whose the instances are. Answers 0 or an error.
+uint16_t DfxAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
+                  uint16_t& index);
+uint16_t DfxFind(const uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
+                 uint16_t& index);
+uint16_t DfxFindAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
+                      uint16_t& index);
+
+} // namespace motion_library

@@ -1,0 +1,48 @@
+/// Speeds and accelerations of a movement where the user program gives none, or too much.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+class ParameterList;
+
+/// In drive units, in the order of the axis structure and of the shadows.
+struct MovementValues
+{
+    float speedPos;
+    float speedNeg;
+    float accelPos;
+    float decelPos;
+    float accelNeg;
+    float decelNeg;
+};
+
+/// Which limits replace small inputs, `PlcopenParameters::stopConfigMode`.
+namespace limit_set
+{
+inline constexpr uint8_t axis = 1;
+inline constexpr uint8_t basis_movements = 2;
+inline constexpr uint8_t none = 255;
+} // namespace limit_set
+
+MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
+
+/// Inputs below these are taken as "not given". Compared as doubles.
+inline constexpr double least_speed = 0.5;
+inline constexpr double least_acceleration = 0.1;
+
+/// Replaces the values that are too small by the limits that the axis is set to.
+void replace_small_values(const DRX40AXIS_typ&, MovementValues&, bool speeds_too);
+
+/// A deceleration for stopping: within the axis's limit, which also stands in for a value that is too small or none.
+/// Always 1.
+uint8_t CopyDecelLimit(const DRX40AXIS_typ* axis, float& deceleration);
+
+/// Entries that end torque control, in front of those of the next movement.
+void leave_torque_control(ParameterList&, const DRX40AXIS_typ&, float deceleration);
+
+} // namespace motion_library

@@ -1,0 +1,48 @@
+/// Where an axis stands: the period that it is in (`base`) and its place inside (`inside`). Without a period, `base`
+/// is 0 and `inside` the whole position.
+///
+/// Only the begin hook writes the position while an axis runs. It interrupts blocks at any point, so blocks take both
+/// numbers together with `position_of`.
+#pragma once
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+struct ModuloRecord
+{
+    uint32_t period;  ///< drive units, 0 = linear axis
+    uint32_t units;   ///< drive units per user unit, at least 1
+    float reciprocal; ///< user units per drive unit
+    double reciprocal64;
+    float halfReciprocal; ///< half a drive unit in user units: rounds positions on their way to the drive
+    int32_t base;         ///< drive units
+    int32_t inside;       ///< drive units, 0 .. period - 1
+    float position;       ///< `inside` in user units
+    int32_t setBase;      ///< as `ModuloSetOffset` last set them
+    int32_t setInside;
+};
+
+void set_period_and_units(ModuloRecord&, uint32_t period, uint32_t units);
+
+/// Starts again from a position of the drive.
+void ModuloInit(ModuloRecord&, int32_t drive_position);
+/// Follows the drive, by one period at most.
+void Modulo(ModuloRecord&, int32_t drive_position);
+/// The drive's position `actual` is to be `inside` from now on.
+void ModuloSetOffset(ModuloRecord&, int32_t actual, int32_t inside);
+
+struct PeriodicPosition
+{
+    int32_t base;
+    int32_t inside;
+};
+
+/// Splits a position of the drive.
+PeriodicPosition split_position(int64_t drive_position, uint32_t period);
+
+/// `base` and `inside` of the same cycle.
+PeriodicPosition position_of(const ModuloRecord&);
+
+} // namespace motion_library

@@ -1,0 +1,254 @@
+#include "power_and_status.h"
+
+#include "frame/block_frame.h"
+#include "frame/parameter_list.h"
+
+#include "function_block_ids.h"
+
+namespace motion_library
+{
+
+namespace
+{
+
+enum State : uint8_t
+{
+    off = 0,
+    switching_on = 1,
+    waiting_for_controller = 2,
+    on = 3,
+    taking_command = 4,
+    sending_stop = 5,
+    waiting_for_off = 7,
+};
+
+constexpr uint32_t drive_ready_timeout = 7'000'000; ///< µs
+constexpr uint32_t controller_timeout = 60'000'000;
+
+using PowerCall = BlockCall<MC_Power_typ>;
+
+void start_timer(MC_Power_typ& block) { block.TimeStamp = p_nc_list->cycle_time_stamp; }
+
+bool timed_out(const MC_Power_typ& block, uint32_t usec)
+{
+    return p_nc_list->cycle_time_stamp - block.TimeStamp >= usec / p_nc_list->us_per_tick;
+}
+
+void set_state(McObj& object, uint16_t state)
+{
+    object.axisState = state;
+    object.axisStateRequest = state;
+}
+
+Step switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
+{
+    const bool taken = call.take_axis();
+    call.clear_error();
+    if (!taken) {
+        call.report(0);
+        return call.go(off, Step::wait);
+    }
+    const DRX40AXIS_typ& axis = call.axis();
+    block.TargetState = is_real(axis) ? state_disabled : state_standstill;
+    const bool foreign = axis.test_link.exclusive_state != 1 && axis.controller.on != 0 &&
+                         axis.network.initialised != 0 && axis.setup.active == 0;
+    return foreign ? call.go(sending_stop) : Step::wait;
+}
+
+Step begin(PowerCall& call, MC_Power_typ& block)
+{
+    if (!block.Enable)
+        return switch_off_foreign_axis(call, block);
+    if (!call.take_axis() || !call.axis_initialised())
+        return Step::wait;
+    block.TargetState = is_real(call.axis()) ? state_disabled : state_standstill;
+    if (call.object().axisState > block.TargetState)
+        return call.fail(error::axis_state_not_allowed);
+    start_timer(block);
+    return call.go(switching_on);
+}
+
+Step switch_on(PowerCall& call, MC_Power_typ& block)
+{
+    if (!block.Enable)
+        return call.go(off, Step::wait);
+    if (!call.ready(check::axis_unchanged))
+        return Step::wait;
+    block.Busy = true;
+    const DRX40AXIS_typ& axis = call.axis();
+    if (axis.controller.on != 0)
+        return call.go(on);
+
+    const bool too_late = axis.controller.ready == 0 && timed_out(block, drive_ready_timeout);
+    if (axis.controller.ready == 0 && !too_late)
+        return Step::wait;
+    // After the time-out the drive gets the command all the same: it refuses it and says why.
+    const uint16_t result = McNcaction(&axis, ncCONTROLLER, ncSWITCH_ON, fb_id::MC_Power);
+    if (too_late) {
+        call.object().axisState = state_error_stop;
+        return call.fail(error::drive_not_ready);
+    }
+    if (result != action_status::accepted)
+        return Step::wait;
+    start_timer(block);
+    return call.go(waiting_for_controller, Step::wait);
+}
+
+Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
+{
+    if (!call.ready(check::axis_unchanged))
+        return Step::wait;
+    if (!block.Enable)
+        return call.go(taking_command);
+    block.Busy = true;
+    const DRX40AXIS_typ& axis = call.axis();
+    McObj& object = call.object();
+
+    if (axis.controller.on != 0) {
+        object.plcopen.CommandedVelocity = 0;
+        object.plcopen.CommandedPosition = object.modulo.position;
+        if (object.axisState == state_disabled)
+            object.axisState = state_standstill;
+        object.poweredByLibrary = 1;
+        return call.go(on);
+    }
+    const bool ready = axis.controller.ready != 0;
+    if (ready && !timed_out(block, controller_timeout))
+        return Step::wait;
+    object.poweredByLibrary = 1; // the axis goes into ErrorStop
+    return call.fail(ready ? error::drive_in_error_state : error::drive_not_ready);
+}
+
+Step stay_on(PowerCall& call, MC_Power_typ& block)
+{
+    if (!call.ready(check::axis_unchanged))
+        return Step::wait;
+    block.Busy = true;
+    McObj& object = call.object();
+    if (!block.Enable) {
+        if (object.axisState != state_error_stop)
+            set_state(object, state_stopping);
+        return call.go(taking_command);
+    }
+    if (call.axis().controller.on == 0)
+        return call.fail(object.axisState == state_stopping ? error::aborted_by_other_block
+                                                            : error::drive_in_error_state);
+    block.Status = true;
+    return Step::wait;
+}
+
+Step take_command(PowerCall& call, MC_Power_typ& block)
+{
+    block.Status = true;
+    block.Busy = true;
+    AxisLock lock(block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = call.object();
+    object.cmdFbId = fb_id::MC_Power;
+    object.moveFbId = fb_id::MC_Power;
+    object.moveCounter = ++object.cmdCounter;
+    if (object.axisState != state_error_stop && call.axis().controller.on != 0)
+        set_state(object, call.axis().movement.subject != movement::none ? state_stopping : state_standstill);
+    return call.go(sending_stop);
+}
+
+Step send_stop(PowerCall& call, MC_Power_typ& block)
+{
+    block.Status = true;
+    block.Busy = true;
+    DRX40AXIS_typ& axis = call.axis();
+    AxisLock lock(&axis);
+    if (!lock || !LockStopConfig(&axis))
+        return Step::wait;
+    nc_axis_record& record = *axis.head.nc_object->axis_record;
+    if (is_virtual(axis))
+        record.stop_decel = axis.basis_move.decel_pos;
+    record.stop_mode = stop_mode::quickstop;
+    if (McNcaction(&axis, ncMOVE, ncSTOP, fb_id::MC_Power) != action_status::accepted) {
+        UnlockStopConfig(&axis);
+        return Step::wait;
+    }
+    call.object().poweredByLibrary = 0;
+    return call.go(waiting_for_off);
+}
+
+Step wait_for_off(PowerCall& call, MC_Power_typ& block)
+{
+    DRX40AXIS_typ& axis = call.axis();
+    const bool moving = axis.movement.subject != movement::none;
+    if (is_virtual(axis) && !moving)
+        axis.controller.on = 0;
+    block.Status = true;
+    block.Busy = true;
+    if (axis.controller.on != 0 || moving)
+        return Step::wait;
+    AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
+    McObj& object = call.object();
+    if (object.axisState != state_error_stop)
+        set_state(object, block.TargetState);
+    object.cmdFbId = 0;
+    object.cmdCounter = 0;
+    block.Status = false;
+    block.Busy = false;
+    return call.go(off, Step::wait);
+}
+
+/// When `Enable` falls after an error, the axis is switched off, whoever has switched it on.
+Step leave_error(PowerCall& call, MC_Power_typ& block)
+{
+    block.Busy = false;
+    if (block.Enable)
+        return Step::wait;
+    call.clear_error();
+    uint16_t error = 0;
+    if (block.AxisLatch == nullptr || !axisValid(block.Axis, block.AxisLatch, error))
+        return call.go(off, Step::wait);
+
+    McObj& object = call.object();
+    const DRX40AXIS_typ& axis = call.axis();
+    if (object.axisState == state_error_stop) {
+        object.poweredByLibrary = 0;
+        return call.go(off, Step::wait);
+    }
+    if (axis.setup.active != 0)
+        return call.go(off, Step::wait);
+    if (axis.controller.on != 0 && axis.network.initialised != 0) {
+        object.axisState = state_stopping;
+        return call.go(taking_command);
+    }
+    const bool has_state = is_real(axis) ? object.axisState != state_stopping : object.poweredByLibrary != 0;
+    if (has_state && block.TargetState != state_none)
+        object.axisState = block.TargetState;
+    object.poweredByLibrary = 0;
+    return call.go(off, Step::wait);
+}
+
+Step run_power(PowerCall& call, MC_Power_typ& block)
+{
+    switch (block.State) {
+    case off: return begin(call, block);
+    case switching_on: return switch_on(call, block);
+    case waiting_for_controller: return wait_for_controller(call, block);
+    case on: return stay_on(call, block);
+    case taking_command: return take_command(call, block);
+    case sending_stop: return send_stop(call, block);
+    case waiting_for_off: return wait_for_off(call, block);
+    default: return leave_error(call, block);
+    }
+}
+
+} // namespace
+} // namespace motion_library
+
+void MC_Power(MC_Power_typ* block)
+{
+    using namespace motion_library;
+    PowerCall call(*block, fb_id::MC_Power);
+    call.connected(block->Status);
+    block->Busy = false;
+    block->Status = false;
+    call.run([&] { return run_power(call, *block); });
+}

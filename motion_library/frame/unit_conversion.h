@@ -1,0 +1,34 @@
+/// From user units to drive units. Speeds and accelerations are floats in both; a position becomes a whole number,
+/// rounded half away from zero. What does not fit, NaN included, is refused.
+#pragma once
+
+#include "frame/periodic_position.h"
+
+#include <cmath>
+#include <cstdint>
+
+namespace motion_library
+{
+
+/// False when the value has no whole number of 32 bits; `out` is then unchanged.
+inline bool to_dint(float value, int32_t& out)
+{
+    constexpr float limit = 2147483648.0F;
+    if (!(value >= -limit && value < limit))
+        return false;
+    out = static_cast<int32_t>(value);
+    return true;
+}
+
+inline bool to_drive_position(const ModuloRecord& axis, float user, int32_t& drive)
+{
+    const float half = user >= 0 ? axis.halfReciprocal : -axis.halfReciprocal;
+    return to_dint((user + half) * static_cast<float>(axis.units), drive);
+}
+
+inline float to_drive_speed(const ModuloRecord& axis, float user)
+{
+    return user * static_cast<float>(axis.units);
+}
+
+} // namespace motion_library

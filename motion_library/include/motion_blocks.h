@@ -1,0 +1,7 @@
+/// All function blocks of the motion library.
+#pragma once
+
+#include "cyclic_data.h"
+#include "homing.h"
+#include "moves.h"
+#include "power_and_status.h"

@@ -1,0 +1,283 @@
+/// Movements of a single axis. Speeds in units/s, accelerations in units/s², positions in units.
+#pragma once
+
+#include "motion_block.h"
+
+/// Trigger input of the drive that ends a movement.
+struct TriggerInput_typ
+{
+    uint8_t EventSource; ///< 20 trigger 1, 22 trigger 2
+    uint8_t Edge;        ///< 0 rising, 1 falling
+    uint8_t reserved[2];
+};
+static_assert(sizeof(TriggerInput_typ) == 4);
+
+/// `Direction` of movements to a position of a periodic axis. 100 more moves with the drive's cam automat.
+namespace move_direction
+{
+inline constexpr uint8_t positive = 0;
+inline constexpr uint8_t negative = 1;
+inline constexpr uint8_t current = 2;
+inline constexpr uint8_t shortest_way = 3;
+inline constexpr uint8_t beyond_period = 8; ///< the target may lie outside the period
+} // namespace move_direction
+
+/// Moves an axis to a position.
+struct MC_MoveAbsolute_typ
+{
+    static constexpr auto exported_name = "MC_MoveAbsolute";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Position;      ///< in
+    float Velocity;      ///< in
+    float Acceleration;  ///< in
+    float Deceleration;  ///< in
+    uint8_t Direction;   ///< in, `move_direction`
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint8_t EffectiveDirection;
+    uint8_t ListLockKey;
+    int32_t DriveTarget;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint8_t State;
+    int32_t PeriodBase;
+    uint16_t ErrorNumber;
+    uint8_t Token;
+    uint8_t PreviousToken;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_MoveAbsolute);
+
+/// Moves an axis by a distance; during a movement to a position, by a distance behind its target.
+struct MC_MoveAdditive_typ
+{
+    static constexpr auto exported_name = "MC_MoveAdditive";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Distance;      ///< in
+    float Velocity;      ///< in
+    float Acceleration;  ///< in
+    float Deceleration;  ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    int32_t DriveDistance;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    int32_t TargetInside;
+    int32_t PeriodBase;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t PreviousToken;
+    uint8_t reserved_58;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_MoveAdditive);
+
+/// Moves an axis at a constant speed.
+struct MC_MoveVelocity_typ
+{
+    static constexpr auto exported_name = "MC_MoveVelocity";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Velocity;      ///< in, not negative
+    float Acceleration;  ///< in
+    float Deceleration;  ///< in
+    uint8_t Direction;   ///< in: positive, negative or current
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint8_t EffectiveDirection;
+    uint8_t ListLockKey;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    uint8_t Token;
+    bool Execute;        ///< in
+    bool InVelocity;     ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool InVelocityLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_MoveVelocity);
+
+/// Stops an axis; another movement may take over meanwhile.
+struct MC_Halt_typ
+{
+    static constexpr auto exported_name = "MC_Halt";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Deceleration;  ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveDeceleration;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    uint8_t Token;
+    uint8_t ListLockKey;
+    uint8_t reserved_25[3];
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_Halt);
+
+/// Moves a real axis to a position, or only a given distance further once a trigger has come.
+struct MC_KQ_MoveAbsoluteTriggStop_typ
+{
+    static constexpr auto exported_name = "MC_KQ_MoveAbsoluteTriggStop";
+
+    DRX40AXIS_typ* Axis;           ///< in
+    TriggerInput_typ TriggerInput; ///< in
+    float Position;                ///< in
+    float Velocity;                ///< in
+    float Acceleration;            ///< in
+    float Deceleration;            ///< in
+    uint8_t Direction;             ///< in, `move_direction`
+    float TriggerDistance;         ///< in
+    uint16_t ErrorID;              ///< out
+    DRX40AXIS_typ* AxisLatch;
+    int32_t DriveTarget;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    int32_t DriveTriggerDistance;
+    TriggerInput_typ TriggerInputLatch;
+    uint8_t EffectiveDirection;
+    uint16_t ErrorNumber;
+    int32_t PeriodBase;
+    uint8_t State;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t PreviousToken;
+    bool Execute;        ///< in
+    bool TriggerMode;    ///< in: passed on to the drive
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool TriggerModeLatch;
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_KQ_MoveAbsoluteTriggStop);
+
+/// Moves a real axis by a distance, or only a given distance further once a trigger has come.
+struct MC_KQ_MoveAdditiveTriggStop_typ
+{
+    static constexpr auto exported_name = "MC_KQ_MoveAdditiveTriggStop";
+
+    DRX40AXIS_typ* Axis;           ///< in
+    TriggerInput_typ TriggerInput; ///< in
+    float Distance;                ///< in
+    float Velocity;                ///< in
+    float Acceleration;            ///< in
+    float Deceleration;            ///< in
+    float TriggerDistance;         ///< in
+    uint16_t ErrorID;              ///< out
+    DRX40AXIS_typ* AxisLatch;
+    int32_t DriveDistance;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    int32_t DriveTriggerDistance;
+    TriggerInput_typ TriggerInputLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    int32_t PeriodBase;
+    int32_t TargetInside;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t PreviousToken;
+    uint8_t reserved_75;
+    bool Execute;        ///< in
+    bool TriggerMode;    ///< in: passed on to the drive
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool TriggerModeLatch;
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_KQ_MoveAdditiveTriggStop);
+
+/// Moves a real axis at a constant speed until a trigger has come, then only a given distance further.
+struct MC_KQ_MoveVelocityTriggStop_typ
+{
+    static constexpr auto exported_name = "MC_KQ_MoveVelocityTriggStop";
+
+    DRX40AXIS_typ* Axis;           ///< in
+    TriggerInput_typ TriggerInput; ///< in
+    float Velocity;                ///< in, not negative
+    float Acceleration;            ///< in
+    float Deceleration;            ///< in
+    uint8_t Direction;             ///< in: positive, negative or current
+    float TriggerDistance;         ///< in
+    uint16_t ErrorID;              ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint8_t EffectiveDirection;
+    uint16_t ErrorNumber;
+    TriggerInput_typ TriggerInputLatch;
+    uint8_t State;
+    int32_t DriveTriggerDistance;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t PreviousToken;
+    uint8_t reserved_67;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool RestartRequest;
+    bool DoneLatch;
+    bool AbortLatch;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_KQ_MoveVelocityTriggStop);

@@ -1,0 +1,176 @@
+/// Switching an axis on, stopping it, resetting its errors, and looking at it.
+#pragma once
+
+#include "motion_block.h"
+
+/// Switches the controller of an axis on while `Enable` is set.
+struct MC_Power_typ
+{
+    static constexpr auto exported_name = "MC_Power";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    uint8_t State;
+    uint16_t ErrorNumber;
+    DRX40AXIS_typ* AxisLatch;
+    uint32_t TimeStamp;   ///< ticks of the manager
+    uint16_t TargetState; ///< PLCopen state of the axis when it is off
+    bool Enable;          ///< in
+    bool Status;          ///< out: the controller is on
+    bool Busy;            ///< out
+    bool Error;           ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_Power);
+
+/// Stops an axis and holds it while `Execute` is set.
+struct MC_Stop_typ
+{
+    static constexpr auto exported_name = "MC_Stop";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Deceleration;  ///< in, units/s²; too small or 0 = the axis's limit
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    float DriveDeceleration;
+    uint8_t State;
+    uint8_t Token;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool ExecuteLatch;
+    bool ErrorLatch;
+    bool AbortLatch;
+};
+MOTION_BLOCK(MC_Stop);
+
+/// Acknowledges the errors of an axis and takes it out of ErrorStop.
+struct MC_Reset_typ
+{
+    static constexpr auto exported_name = "MC_Reset";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Execute; ///< in
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_Reset);
+
+/// Scales speed and acceleration of all movements. The factors stay when `Enable` falls.
+struct MC_SetOverride_typ
+{
+    static constexpr auto exported_name = "MC_SetOverride";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float VelFactor;     ///< in, 0 to 2
+    float AccFactor;     ///< in, 0.00005 to 2
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float AppliedVelFactor;
+    float AppliedAccFactor;
+    uint32_t reserved_28;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Enable;  ///< in
+    bool Enabled; ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_SetOverride);
+
+/// Shows the PLCopen state of an axis.
+struct MC_ReadStatus_typ
+{
+    static constexpr auto exported_name = "MC_ReadStatus";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Enable; ///< in
+    bool Valid;  ///< out, like all that follow
+    bool Busy;
+    bool Error;
+    bool ErrorStop;
+    bool Disabled;
+    bool Stopping;
+    bool StandStill;
+    bool DiscreteMotion;
+    bool ContinuousMotion;
+    bool SynchronizedMotion;
+    bool Homing;
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_ReadStatus);
+
+/// Shows the position of an axis; inside the period on an axis that has one.
+struct MC_ReadActualPosition_typ
+{
+    static constexpr auto exported_name = "MC_ReadActualPosition";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    float Position;      ///< out, units
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Enable; ///< in
+    bool Valid;  ///< out
+    bool Busy;   ///< out
+    bool Error;  ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_ReadActualPosition);
+
+/// Shows the speed of an axis.
+struct MC_ReadActualVelocity_typ
+{
+    static constexpr auto exported_name = "MC_ReadActualVelocity";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    float Velocity;      ///< out, units/s
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Enable; ///< in
+    bool Valid;  ///< out
+    bool Busy;   ///< out
+    bool Error;  ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_ReadActualVelocity);
+
+/// Shows the torque of the motor of a real axis.
+struct MC_ReadActualTorque_typ
+{
+    static constexpr auto exported_name = "MC_ReadActualTorque";
+
+    DRX40AXIS_typ* Axis; ///< in
+    uint16_t ErrorID;    ///< out
+    float Torque;        ///< out, Nm
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ValueOffset;
+    uint8_t RecordIndex;
+    uint8_t CyclicLockKey;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    uint8_t ListLockKey;
+    bool Enable; ///< in
+    bool Valid;  ///< out
+    bool Busy;   ///< out
+    bool Error;  ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_ReadActualTorque);
