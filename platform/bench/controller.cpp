@@ -2,6 +2,7 @@
 
 #include "kernel.h"
 #include "nc_interface_calls.h"
+#include "powerlink.h"
 #include "runtime/clock.h"
 #include "runtime/complaints.h"
 #include "runtime/fifos.h"
@@ -50,6 +51,13 @@ void Clock::set_reading_cost(const std::string& task, Usec cost)
     kernel.set_reading_cost(task, uint64_t(cost.count()));
 }
 
+PlkBus& Controller::bus(const std::string& interface_name, Usec cycle)
+{
+    PlkBus& bus = stores().powerlink.add_bus(interface_name, uint32_t(cycle.count()));
+    task_classes.serve_buses();
+    return bus;
+}
+
 // ---- life
 
 Controller::Controller(Settings settings) : settings_(std::move(settings))
@@ -60,6 +68,8 @@ Controller::Controller(Settings settings) : settings_(std::move(settings))
     Steering::reset();
     restore_symbols();
     renew_stores();
+    if (!settings_.network_time)
+        stores().powerlink.refused_actions[pl_action::get_task_class_information] = status::not_implemented;
     kernel.begin();
     task_classes = TaskClasses();
     for (const auto& [task_class, cycle] : settings_.cycles) {

@@ -33,6 +33,8 @@ using platform::Logbook;
 using platform::ModuleImage;
 using platform::ProgramInfo;
 using platform::TaskInfo;
+using platform::powerlink::PlkBus;
+using platform::powerlink::SimulatedDrive;
 using Modules = platform::ModuleTable;
 
 /// What the controller is like; the defaults are those of every test that does not say otherwise.
@@ -81,6 +83,8 @@ public:
     T& variable(const std::string& name);
     template <class T>
     T* array(const std::string& name, uint32_t dimension);
+    /// A POWERLINK interface; `bus(...).drive(3)` is a drive on it.
+    PlkBus& bus(const std::string& interface_name, Usec cycle);
 
     // Life.
     void start();

@@ -37,7 +37,7 @@ inline constexpr Status file_call_busy = 65535;
 // POWERLINK.
 inline constexpr Status powerlink_name_unknown = 7301;
 inline constexpr Status offset_outside_frame = 7302;
-inline constexpr Status no_network_time = 20906;
+inline constexpr Status not_implemented = 20906;
 inline constexpr Status nothing_received = 20917;
 inline constexpr Status too_many_requests = 20919;
 inline constexpr Status object_not_mapped = 20923;

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "powerlink/drive_request.h"
+
+namespace platform::powerlink
+{
+
+class SimulatedDrive;
+
+/// Serves parameters that are more than a stored value. False = the request is for an ordinary one.
+bool serve_special_parameter(SimulatedDrive& drive, const Request& request, Answer& answer);
+
+} // namespace platform::powerlink

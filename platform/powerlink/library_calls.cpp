@@ -1,0 +1,329 @@
+// The functions of powerlink.h.
+#include "powerlink.h"
+
+#include <cstring>
+
+#include "runtime/platform_call.h"
+#include "runtime/stores.h"
+#include "task_classes.h"
+
+using namespace platform;
+using namespace platform::powerlink;
+
+namespace
+{
+
+constexpr uint32_t wrong_ident = 0xFFFF;
+constexpr uint32_t request_outstanding = 0x200;
+constexpr uint32_t system_tick = 400;
+
+Driver& driver() { return stores().powerlink; }
+
+// Records that the actions exchange; names come in as pointers.
+
+struct IdentRequest
+{
+    const char* name;
+    uint32_t ident;
+};
+
+struct InterfaceParameters
+{
+    uint32_t reserved_0;
+    uint32_t cycle;
+    uint32_t second_cycle;
+    uint8_t reserved_12[7];
+    uint8_t output_task_class;
+    uint8_t reserved_20[4];
+};
+static_assert(sizeof(InterfaceParameters) == 24);
+
+struct ChannelInformation
+{
+    const char* device;
+    const char* name;
+    uint8_t reserved_8;
+    uint8_t attribute;
+    uint8_t reserved_10[2];
+    uint16_t bit_offset;
+    uint8_t reserved_14[2];
+    uint16_t bit_length;
+    uint8_t reserved_18[2];
+    uint16_t data_type;
+    uint8_t reserved_22[2];
+    uint8_t direction;
+    uint8_t node;
+    uint8_t reserved_26[10];
+};
+static_assert(sizeof(ChannelInformation) == 36 && offsetof(ChannelInformation, direction) == 24);
+
+struct MappedObject
+{
+    const char* node;
+    uint16_t object;
+    uint8_t subindex;
+    uint8_t reserved_7[7];
+    uint16_t bit_offset;
+    uint16_t bit_length;
+    uint8_t reserved_18[18];
+};
+static_assert(sizeof(MappedObject) == 36 && offsetof(MappedObject, bit_offset) == 14);
+
+/// Timing of a task class as the network sees it.
+struct TaskClassInformation
+{
+    uint8_t task_class;
+    uint8_t synchronous;
+    uint8_t reserved_2;
+    uint8_t output_trigger;
+    uint32_t system_cycle;
+    uint32_t powerlink_cycle;
+    uint32_t cycle;
+    uint32_t output_delay;
+    uint32_t tolerance;
+    uint32_t min_skew;
+    uint32_t max_skew;
+    uint32_t min_output_time;
+    uint32_t max_output_time;
+};
+static_assert(sizeof(TaskClassInformation) == 40);
+
+Status get_ident(const Target*, IdentRequest& request)
+{
+    request.ident = request.name != nullptr ? driver().ident_of(std::string(request.name)) : 0;
+    return request.ident != 0 ? status::done : status::powerlink_name_unknown;
+}
+
+Status get_bus_number(const Target*, IdentRequest& request)
+{
+    const PlkBus* bus = request.name != nullptr ? driver().find_bus(std::string(request.name)) : nullptr;
+    if (bus == nullptr)
+        return status::powerlink_name_unknown;
+    request.ident = bus->number;
+    return status::done;
+}
+
+Status get_interface_parameters(const Target* target, InterfaceParameters& parameters)
+{
+    parameters = {.cycle = target->bus->cycle,
+                  .second_cycle = target->bus->cycle,
+                  .output_task_class = target->bus->output_task_class};
+    return status::done;
+}
+
+template <auto member>
+Status get_of_bus(const Target* target, uint32_t& value)
+{
+    value = target->bus->*member;
+    return status::done;
+}
+
+template <auto member>
+Status get_of_drive(const Target* target, uint32_t& value)
+{
+    if (target->drive == nullptr)
+        return status::no_such_object;
+    value = target->drive->*member;
+    return status::done;
+}
+
+Status get_interface_value(const Target*, uint32_t& value)
+{
+    value = 0;
+    return status::done;
+}
+
+Status get_channel_information(const Target*, ChannelInformation& information)
+{
+    for (const auto& bus : driver().buses()) {
+        const auto found = bus->channels.find({information.device, information.name});
+        if (found == bus->channels.end())
+            continue;
+        const NamedChannel& channel = found->second;
+        information.attribute = channel.attribute;
+        information.bit_offset = channel.bit_offset;
+        information.bit_length = channel.bit_length;
+        information.data_type = 0;
+        information.direction = channel.direction;
+        information.node = channel.node;
+        return status::done;
+    }
+    return status::powerlink_name_unknown;
+}
+
+Status get_mapped_object(const Target*, MappedObject& object)
+{
+    const Target* node = driver().find(driver().ident_of(std::string(object.node)));
+    if (node == nullptr || node->drive == nullptr)
+        return status::powerlink_name_unknown;
+    if (node->drive->state() == node_state::absent)
+        return status::node_inactive;
+    FramePiece piece{};
+    if (const Status failed = node->drive->layout.find(object.object, object.subindex, piece))
+        return failed;
+    object.bit_offset = static_cast<uint16_t>(8 * piece.offset);
+    object.bit_length = static_cast<uint16_t>(8 * piece.length);
+    return status::done;
+}
+
+Status get_task_class_information(const Target*, TaskClassInformation& information)
+{
+    const uint8_t task_class = information.task_class;
+    uint32_t cycle = 0;
+    if (const Status failed = GetTaskclassCycleTime(task_class, &cycle))
+        return failed;
+    information = {.task_class = task_class,
+                   .synchronous = 1,
+                   .system_cycle = system_tick,
+                   .powerlink_cycle = driver().buses().empty() ? cycle : driver().buses().front()->cycle,
+                   .cycle = cycle,
+                   .min_output_time = cycle,
+                   .max_output_time = cycle};
+    return status::done;
+}
+
+/// Calls the action when the buffer holds its record and the handle, where the action needs one, stands for something.
+template <class Record>
+Status act(Status (*action)(const Target*, Record&), uint32_t handle, bool needs_target, void* buffer,
+           uint32_t size)
+{
+    const Target* target = driver().find(handle);
+    if (needs_target && target == nullptr)
+        return status::no_such_object;
+    if (buffer == nullptr || size < sizeof(Record))
+        return status::wrong_argument;
+    Record record;
+    std::memcpy(&record, buffer, sizeof record);
+    const Status result = action(target, record);
+    if (result == status::done)
+        std::memcpy(buffer, &record, sizeof record);
+    return result;
+}
+
+Status plug(uint32_t handle, const void* entry, uint32_t size)
+{
+    const Target* target = driver().find(handle);
+    if (target == nullptr || target->kind != TargetKind::tree_node)
+        return status::no_such_object;
+    if (entry != nullptr)
+        target->bus->plugged_entries.emplace_back(static_cast<const char*>(entry), size);
+    return status::done;
+}
+
+} // namespace
+
+Status plAction(uint32_t handle, uint32_t code, void* buffer, uint32_t size)
+{
+    PLATFORM_CALL(plAction);
+    if (const auto refused = driver().refused_actions.find(code); refused != driver().refused_actions.end())
+        return refused->second;
+    switch (code) {
+    case pl_action::get_ident: return act(get_ident, handle, false, buffer, size);
+    case pl_action::device_to_bus_number: return act(get_bus_number, handle, false, buffer, size);
+    case pl_action::get_interface_value: return act(get_interface_value, handle, true, buffer, size);
+    case pl_action::get_interface_parameters:
+        return act(get_interface_parameters, handle, true, buffer, size);
+    case pl_action::get_prescale: return act(get_of_bus<&PlkBus::prescale>, handle, true, buffer, size);
+    case pl_action::get_protocol_version:
+        return act(get_of_bus<&PlkBus::protocol_version>, handle, true, buffer, size);
+    case pl_action::get_station_flags:
+        return act(get_of_drive<&SimulatedDrive::station_flags>, handle, true, buffer, size);
+    case pl_action::get_station_value:
+        return act(get_of_drive<&SimulatedDrive::station_value>, handle, true, buffer, size);
+    case pl_action::get_channel_information: return act(get_channel_information, handle, false, buffer, size);
+    case pl_action::get_pdo_information: return act(get_mapped_object, handle, false, buffer, size);
+    case pl_action::get_task_class_information:
+        return act(get_task_class_information, handle, false, buffer, size);
+    case pl_action::node_plugged:
+    case pl_action::node_unplugged: return plug(handle, buffer, size);
+    default: return status::not_implemented;
+    }
+}
+
+uint32_t plState(uint32_t ident)
+{
+    PLATFORM_CALL(plState);
+    const Target* target = driver().find(ident);
+    if (target == nullptr)
+        return wrong_ident;
+    if (target->kind == TargetKind::broadcast_requests)
+        return target->bus->broadcast_outstanding() ? request_outstanding : 0;
+    return target->drive != nullptr ? target->drive->state() : target->bus->state;
+}
+
+Status plCECreate(const char* name, void* memory, uint32_t task_class, uint32_t* handle)
+{
+    PLATFORM_CALL(plCECreate);
+    return driver().create_data_point(name, memory, task_class, *handle);
+}
+
+Status plAcycOpen(const char* name, uint32_t, uint32_t* handle)
+{
+    PLATFORM_CALL(plAcycOpen);
+    const uint32_t opened = driver().open_channel(name);
+    if (opened == 0)
+        return status::powerlink_name_unknown;
+    *handle = opened;
+    return status::done;
+}
+
+Status plAcycWrite(uint32_t handle, const void* frame, uint32_t length, uint32_t* written)
+{
+    PLATFORM_CALL(plAcycWrite);
+    const Target* target = driver().find(handle);
+    if (target == nullptr || target->kind < TargetKind::node_requests)
+        return status::no_such_object;
+    *written = length;
+    if (target->kind == TargetKind::node_requests)
+        return target->drive->send(frame, length);
+    if (target->kind == TargetKind::broadcast_requests)
+        target->bus->send_to_all(frame, length);
+    else
+        target->bus->messages.emplace_back(static_cast<const char*>(frame), length);
+    return status::done;
+}
+
+Status plAcycRead(uint32_t handle, void* buffer, uint32_t size, uint32_t* length)
+{
+    PLATFORM_CALL(plAcycRead);
+    const Target* target = driver().find(handle);
+    if (target == nullptr || target->kind < TargetKind::node_requests)
+        return status::no_such_object;
+    return target->kind == TargetKind::node_requests ? target->drive->receive(buffer, size, *length)
+                                                     : status::nothing_received;
+}
+
+Status plGetNodeInfo(const char* node_name, void* buffer, uint32_t size)
+{
+    PLATFORM_CALL(plGetNodeInfo);
+    if (node_name == nullptr || driver().ident_of(std::string(node_name)) == 0)
+        return status::powerlink_name_unknown;
+    std::memset(buffer, 0, size);
+    return status::done;
+}
+
+// Found by the modules that bind the whole library, and never called.
+
+Status plConfig()
+{
+    PLATFORM_CALL(plConfig);
+    return status::done;
+}
+
+Status plCEDelete(uint32_t)
+{
+    PLATFORM_CALL(plCEDelete);
+    return status::no_such_object;
+}
+
+Status plAcycClose(uint32_t)
+{
+    PLATFORM_CALL(plAcycClose);
+    return status::no_such_object;
+}
+
+Status plAcycInvite(uint32_t)
+{
+    PLATFORM_CALL(plAcycInvite);
+    return status::no_such_object;
+}
