@@ -17,7 +17,7 @@ void nwc_init_global_timing_conditions(global_block& manager)
     task_class_timing timing{.task_class = manager.nc_task_class};
     const Status timing_status = manager.powerlink.plAction(
         0, platform::pl_action::get_task_class_information, &timing, sizeof timing);
-    if (timing_status == platform::status::no_network_time) {
+    if (timing_status == platform::status::not_implemented) {
         coupling.no_network_time = 1;
         coupling.no_system_time = 1;
         return;
