@@ -168,7 +168,7 @@ void restore_speed_controller(HookList& list, const SavedSpeedController& saved)
     list.set<uint16_t>(parid::cyclic_monitor_parid, parid::position_controller_set_position);
     list.set<uint8_t>(parid::cyclic_monitor_index, 1);
     list.set<uint16_t>(parid::cyclic_monitor_parid, parid::position_controller_set_speed);
-    list.set<uint16_t>(parid::speed_set_current_filter3_type, 0);
+    list.set<uint16_t>(parid::current_filter3_type, 0);
     list.set<uint16_t>(parid::speed_set_current_filter3_parid_coefficient_c0, 0);
     list.set<uint16_t>(parid::speed_set_current_filter3_parid_coefficient_c1, 0);
     list.set(parid::speed_gain, saved.gain);

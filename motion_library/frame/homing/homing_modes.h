@@ -1,0 +1,34 @@
+/// How an axis is homed.
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+struct McObj;
+
+/// `HomingMode` of `MC_Home`, as far as the code treats them alone.
+namespace homing_mode
+{
+inline constexpr uint8_t from_axis_structure = 0; ///< as configured
+inline constexpr uint8_t direct = 1;              ///< the axis stands at the given position
+inline constexpr uint8_t as_it_is = 12;           ///< the drive's own settings, no position
+} // namespace homing_mode
+
+/// Codes of the drive for its homing methods.
+namespace homing_code
+{
+inline constexpr uint8_t direct = 0;
+inline constexpr uint8_t set_offset = 5;
+} // namespace homing_code
+
+/// Writes method and flag of a mode into the axis structure. False: there is no such mode.
+bool write_homing_mode(const McObj&, DRX40AXIS_typ&, uint8_t mode);
+
+/// The axis stands at a new position: the next distance counts from there.
+void InitCommandedOffsetAndPosition(McObj&, int32_t actual);
+
+} // namespace motion_library
