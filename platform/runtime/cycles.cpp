@@ -9,6 +9,13 @@
 namespace platform
 {
 
+namespace
+{
+
+constexpr int cycles_to_end = 1000; ///< that a program in progress may take when the controller stops
+
+} // namespace
+
 TaskClasses task_classes;
 
 // ---- configuration and life
@@ -49,8 +56,10 @@ void TaskClasses::stop()
     for (Class& ending : classes_) {
         if (!ending.task)
             continue;
-        while (ending.in_cycle)
+        for (int i = 0; ending.in_cycle && i < cycles_to_end; ++i)
             kernel.wait(WaitFor::time, nullptr, kernel.now() + ending.cycle);
+        if (ending.in_cycle)
+            complain("task class %d does not end its cycle", int(&ending - classes_));
         kernel.delete_task(*kernel.find<Task>(std::exchange(ending.task, 0)));
     }
     powerlink::end_data_points();

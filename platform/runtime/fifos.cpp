@@ -62,6 +62,8 @@ Status RtkReadFifo(uint32_t id, void* message, uint32_t size, int32_t timeout)
             return status::time_out;
         if (const Status failure = kernel.wait(WaitFor::fifo, fifo, deadline))
             return failure;
+        if (kernel.find_any(id) != fifo) // deleted before this task came to run
+            return status::no_such_object;
     }
     fifo->take(static_cast<uint8_t*>(message), size);
     return status::done;

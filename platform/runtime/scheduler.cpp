@@ -59,6 +59,11 @@ std::string describe_wait(const Task& task)
     return task.wait_object ? describe(*task.wait_object) : "";
 }
 
+bool goes_first(const Task& one, const Task& other)
+{
+    return one.urgency != other.urgency ? one.urgency > other.urgency : one.turn < other.turn;
+}
+
 } // namespace
 
 Kernel kernel;
@@ -166,6 +171,10 @@ void Kernel::run_task()
 
 void Kernel::delete_task(Task& task)
 {
+    if (&task == test_) {
+        complain("the test itself cannot be deleted");
+        return;
+    }
     if (!task.sections.empty())
         complain("task \"%s\" is deleted while it holds %s", task.name.c_str(),
                  describe(*task.sections.front()).c_str());
@@ -262,13 +271,17 @@ Status Kernel::wait(WaitFor reason, KernelObject* object, uint64_t wake_time)
     if (no_switch_)
         complain("waits inside a call that must not change tasks");
     if (reason != WaitFor::section) {
-        if (task.in_cycle)
-            complain("waits in a cycle for: %s", reason == WaitFor::time ? "time" : "another task");
+        if (task.in_cycle) {
+            complain("waits in a cycle");
+            if (!task.program) // the cycle of a kernel task lasts until it waits
+                end_cycle(task);
+        }
         task.clock_reads = 0;
     }
     task.wait_for = reason;
     task.wait_object = object;
     task.wake_time = wake_time;
+    task.turn = ++turns_;
     if (object)
         ++object->waiters;
     next_due_ = std::min(next_due_, wake_time);
@@ -298,7 +311,7 @@ Task* Kernel::most_urgent_waiter(const KernelObject& object)
 {
     Task* first = nullptr;
     for (Task* task : tasks_)
-        if (task->wait_object == &object && (!first || task->urgency > first->urgency))
+        if (task->wait_object == &object && (!first || goes_first(*task, *first)))
             first = task;
     return first;
 }
@@ -315,8 +328,7 @@ Task* Kernel::most_urgent_ready()
     for (Task* task : ready_) {
         if (task->suspended || task->held)
             continue;
-        if (!first || task->urgency > first->urgency ||
-            (task->urgency == first->urgency && task->turn < first->turn))
+        if (!first || goes_first(*task, *first))
             first = task;
     }
     return first;

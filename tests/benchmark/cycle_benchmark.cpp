@@ -1,7 +1,8 @@
-// What one simulated cycle costs the host: for the empty controller and for one with a moving axis. Figures of different
+// What one simulated cycle costs the host: for the empty controller and for one with an axis. Figures of different
 // machines compare by the reference loop, which is timed in the same run.
 
 #include "bench/controller.h"
+#include "bench/emulated_axis.h"
 
 #include <chrono>
 #include <cstdio>
@@ -13,6 +14,7 @@ namespace
 
 constexpr int rounds = 3; ///< the best one counts: others had to share the host
 constexpr Usec simulated = 5s;
+constexpr Usec start_up = 20s; ///< in which the drive comes into cyclic operation
 
 double best_seconds(const std::function<void()>& work)
 {
@@ -56,5 +58,13 @@ int main()
         Controller plc;
         plc.start();
         print_cycle("empty controller", plc);
+    }
+    {
+        Controller plc;
+        emulated_axis(plc, "gAxis1");
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.start();
+        plc.run(start_up);
+        print_cycle("one emulated axis", plc);
     }
 }
