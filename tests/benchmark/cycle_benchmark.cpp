@@ -1,8 +1,9 @@
-// What one simulated cycle costs the host: for the empty controller and for one with an axis. Figures of different
+// What one simulated cycle costs the host: for the empty controller and for one with a moving axis. Figures of different
 // machines compare by the reference loop, which is timed in the same run.
 
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
+#include "motion_blocks.h"
 
 #include <chrono>
 #include <cstdio>
@@ -14,7 +15,7 @@ namespace
 
 constexpr int rounds = 3; ///< the best one counts: others had to share the host
 constexpr Usec simulated = 5s;
-constexpr Usec start_up = 20s; ///< in which the drive comes into cyclic operation
+constexpr Usec start_up = 20s; ///< in which the axis has to begin to move
 
 double best_seconds(const std::function<void()>& work)
 {
@@ -49,22 +50,51 @@ void print_cycle(const char* what, Controller& plc)
                 std::chrono::duration<double>(simulated).count() / seconds);
 }
 
+void empty_controller()
+{
+    Controller plc;
+    plc.start();
+    print_cycle("empty controller", plc);
+}
+
+/// An emulated axis that moves to and fro.
+void moving_axis()
+{
+    Controller plc;
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_MoveAbsolute_typ move{
+        .Axis = &axis, .Velocity = 10'000, .Acceleration = 50'000, .Deceleration = 50'000};
+    plc.program(2, [&] {
+        home.Execute = power.Status;
+        if (move.Done && move.Execute) {
+            move.Execute = false;
+            move.Position = move.Position == 0 ? 5000 : 0;
+        } else {
+            move.Execute = home.Done;
+        }
+        plc.call(power);
+        plc.call(home);
+        plc.call(move);
+    });
+    plc.start();
+    if (!plc.run_until([&] { return move.Busy; }, start_up))
+        throw std::runtime_error("the axis does not move\n" + plc.logbook().text());
+    print_cycle("one moving axis", plc);
+}
+
 } // namespace
 
 int main()
 {
     std::printf("%-28s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
-    {
-        Controller plc;
-        plc.start();
-        print_cycle("empty controller", plc);
-    }
-    {
-        Controller plc;
-        emulated_axis(plc, "gAxis1");
-        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-        plc.start();
-        plc.run(start_up);
-        print_cycle("one emulated axis", plc);
+    try {
+        empty_controller();
+        moving_axis();
+    } catch (const std::exception& failure) {
+        std::printf("%s\n", failure.what());
+        return 1;
     }
 }
