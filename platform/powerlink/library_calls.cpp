@@ -206,7 +206,7 @@ Status plug(uint32_t handle, const void* entry, uint32_t size)
     if (target == nullptr || target->kind != TargetKind::tree_node)
         return status::no_such_object;
     if (entry != nullptr)
-        target->bus->plugged_entries.emplace_back(static_cast<const char*>(entry), size);
+        target->drive->plugged_entries.emplace_back(static_cast<const char*>(entry), size);
     return status::done;
 }
 

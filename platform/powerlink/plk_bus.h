@@ -32,6 +32,7 @@ public:
     /// The drive with this node number; made when it is asked for first.
     SimulatedDrive& drive(uint16_t node);
     SimulatedDrive* find(uint16_t node);
+    const std::map<uint16_t, std::unique_ptr<SimulatedDrive>>& drives() const { return drives_; }
 
     const std::string interface_name;
     const uint32_t number;
@@ -45,8 +46,7 @@ public:
     /// By device and channel name. The coupling data to all drives stand here from the start.
     std::map<std::pair<std::string, std::string>, NamedChannel> channels;
     std::vector<uint8_t> broadcast_frame = std::vector<uint8_t>(largest_frame);
-    std::vector<std::string> messages;        ///< sent on the message channel
-    std::vector<std::string> plugged_entries; ///< for the hardware tree, as they came
+    std::vector<std::string> messages; ///< sent on the message channel
 
     // For the driver.
     void run_cycle(uint64_t now);

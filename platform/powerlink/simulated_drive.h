@@ -75,6 +75,7 @@ public:
     uint32_t station_flags = 0;     ///< 0x20 = multiplexed
     uint32_t station_value = 5000;  ///< 0 or 4553 = no system data over the cyclic channel
     FrameLayout layout;
+    std::vector<std::string> plugged_entries; ///< for the hardware tree, as they came
 
     uint16_t node() const { return node_; }
     /// By its type.

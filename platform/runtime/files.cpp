@@ -250,11 +250,3 @@ void* platform_fopen(const char* name, const char* mode)
                ? std::fopen(path.c_str(), mode)
                : nullptr;
 }
-
-void hwtreeShowEx(void* file, uint32_t, uint32_t, uint32_t)
-{
-    PLATFORM_CALL_ELSE(hwtreeShowEx, return );
-    auto* host_file = static_cast<std::FILE*>(file);
-    std::fputs("Hardware tree\n", host_file);
-    std::fflush(host_file);
-}
