@@ -164,7 +164,8 @@ void pmod_wr_diagnosis_data(pxc_axis&, const parid_frame*) {}
 // --- Values that stay what they are ---
 
 const int32_t constant_one = 1;
-const int32_t power_stages = 1;
+const int32_t power_stage_no = 1;
+const int32_t slot_no = 0;
 
 } // namespace
 
@@ -218,8 +219,8 @@ std::span<const parameter_binding> service_parameters()
 
         {parid::function_block_constant_zero, constant(&zero_i4), nullptr},
         {parid::function_block_constant_one, constant(&constant_one), nullptr},
-        {parid::inverter_number_power_stages, constant(&power_stages), nullptr},
-        {parid::number_of_module_slots, constant(&zero_i4), nullptr},
+        {parid::inverter_number_power_stages, constant(&power_stage_no), nullptr},
+        {parid::number_of_module_slots, constant(&slot_no), nullptr},
         {parid::feed_forward_stator_current, constant(&zero_r4), nullptr},
         {parid::internal_1656, constant(&zero_r4), nullptr},
         {parid::internal_1657, constant(&zero_r4), nullptr},

@@ -15,7 +15,8 @@ namespace
 
 axis_position& input_set_position(pxc_axis& axis) { return axis.generator.profile.output; }
 
-void watch_lag_error(pxc_axis& axis)
+/// True when the lag error stops the axis.
+bool lag_error_stops(pxc_axis& axis)
 {
     const position_loop& loop = axis.loop;
     const float magnitude = std::fabs(loop.lag_error);
@@ -23,10 +24,11 @@ void watch_lag_error(pxc_axis& axis)
         axis.status_bits |= drive_status::LAG_WARNING;
     else
         axis.status_bits &= ~drive_status::LAG_WARNING;
-    if (magnitude > loop.lag_error_stop) {
-        write_error_fifo_r4(axis, error::lag_error_stop, loop.lag_error);
-        init_emergency_ramp(axis, axis.controller.stop.error_ramp);
-    }
+    if (magnitude <= loop.lag_error_stop)
+        return false;
+    write_error_fifo_r4(axis, error::lag_error_stop, loop.lag_error);
+    init_emergency_ramp(axis, axis.controller.stop.error_ramp);
+    return true;
 }
 
 /// The part of a controller's work that begins anew when the axis takes its actual position.
@@ -69,7 +71,8 @@ void lreg_cycle_loop_active(pxc_axis& axis)
     loop.set_speed = distance(loop.set_position, positions.delayed) * pxc.inv_tc_cycle_time;
     loop.set_position = positions.delayed;
     loop.lag_error = distance(loop.actual_position, loop.set_position);
-    watch_lag_error(axis);
+    if (lag_error_stops(axis))
+        return; // the output keeps its value, from which the ramp starts in the next cycle
 
     output.cycle_distance = distance(output.predicted, positions.predicted);
     output.predicted = positions.predicted;
