@@ -1,0 +1,51 @@
+#include "network/transfer/packed_date.h"
+
+#include "core/state/clocks.h"
+#include "network/trace/network_trace.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace nc_manager
+{
+
+nc_date_time nc_get_date_time()
+{
+    CalendarTime now{};
+    RtkGetRealTimeClock(&now);
+    return {.year = now.year,
+            .month = now.month,
+            .day = now.day,
+            .hour = now.hour,
+            .minute = now.minute,
+            .second = now.second,
+            .hundredths = static_cast<uint8_t>(now.millisecond / 10)};
+}
+
+void nc_pack_date_time_t5(const nc_date_time& time, uint8_t (&packed)[5])
+{
+    constexpr unsigned last_code = 127;
+    const unsigned since_1900 = time.year - 1900u;
+    const unsigned year = since_1900 <= last_code ? since_1900 : since_1900 - 100;
+    const uint64_t bits = static_cast<uint64_t>(year & last_code) << 33 |
+                          static_cast<uint64_t>(time.month & 15) << 29 |
+                          static_cast<uint64_t>(time.day & 31) << 24 | (time.hour & 31u) << 19 |
+                          (time.minute & 63u) << 13 | (time.second & 63u) << 7 | (time.hundredths & 127u);
+    for (unsigned i = 0; i < std::size(packed); ++i)
+        packed[i] = static_cast<uint8_t>(bits >> 8 * (std::size(packed) - 1 - i));
+}
+
+void nc_get_date_time_t5(uint8_t (&packed)[5]) { nc_pack_date_time_t5(nc_get_date_time(), packed); }
+
+void write_target_date_time_into_net_trace(global_block& manager)
+{
+    uint8_t packed[5];
+    nc_get_date_time_t5(packed);
+    uint8_t value[6] = {};
+    std::copy(std::begin(packed), std::end(packed), value);
+    write_info_net_trace_pardat6B(*manager.global_node, trace_scope::global, 0, 0, trace_info::date_time,
+                                  value);
+    manager.trace.date_time = traceTime(manager.functions);
+}
+
+} // namespace nc_manager
