@@ -86,6 +86,9 @@ inline constexpr uint16_t ncRECEIVE = 353;            ///< ncNET_COUPLING: recei
 inline constexpr uint16_t ncBROADCAST = 354;          ///< ncNET_COUPLING: receive a value of the controller
 inline constexpr uint16_t ncSTART_AND_SAVE = 601; ///< ncTRACE of a multi-axis trace: save when it has ended
 inline constexpr uint16_t ncSAVE_RECORDING = 679; ///< ncTRACE of a multi-axis trace
+inline constexpr uint16_t ncINIT_AND_SWITCH_ON = 770;  ///< ncCONTROLLER, ncSIMULATION
+inline constexpr uint16_t ncINIT_AND_START = 772;      ///< ncHOMING, movements
+inline constexpr uint16_t ncSIMULATION_SPECIAL = 1282; ///< ncSIMULATION: passed on to the drive as it is
 inline constexpr uint16_t ncFIRST_INIT = 682;     ///< ncNETWORK: start-up, unless there was one
 inline constexpr uint16_t ncINIT_FROM_MODULE =
     788;                                       ///< ncGLOBAL: load the parameters and write them to the drive

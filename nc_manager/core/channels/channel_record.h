@@ -4,8 +4,8 @@
 #pragma once
 
 #include "core/channels/parameter_list.h"
-#include "error_records.h"
 #include "drive_frames.h"
+#include "error_records.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -124,8 +124,9 @@ struct command_queue
 /// A value of the service channel that is longer than the 6 bytes of one request.
 struct long_value
 {
-    uint32_t remaining;
+    uint32_t remaining; ///< bytes that the drive still sends or expects
     uint8_t* next;
+    uint32_t room; ///< bytes that the user has from `next` on: a text may be shorter than the drive's value
 };
 
 /// The user's parameter list that is being written or read.
@@ -161,7 +162,8 @@ struct channel_record
     uint8_t stepped; ///< a normal command has used the slot in this cycle
     command_queue normal;
     command_queue hprio;
-    nc_err_rec error; ///< of the command under way; the parameter slot writes its answers here
+    nc_err_rec error;     ///< of the command under way; the parameter slot writes its answers here
+    nc_err_rec job_error; ///< of the job that the idle task does for the command under way
 
     parameter_list list;
     user_list user;
@@ -178,7 +180,7 @@ struct channel_record
     PXC_NcCfg_Axis* emulated_axis; ///< 0 for a real drive
     uint8_t* user_data_buffer;     ///< 32 bytes to and 40 bytes from an emulated drive
 
-    uint8_t reserved_2[117];
+    uint8_t reserved_2[105];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;

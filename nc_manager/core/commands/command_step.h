@@ -33,6 +33,12 @@ inline DRX40AXIS_typ& axis_structure(const nc_object& object)
     return *reinterpret_cast<DRX40AXIS_typ*>(object.user_structure);
 }
 
+/// The command's own copy of the request that the axis structure held when the action was accepted.
+inline nc_service_req& request_of(const nc_object& object)
+{
+    return *static_cast<nc_service_req*>(object.request_copy);
+}
+
 inline bool is_axis(const nc_object& object) { return object.object_type == nc_object_type::axis; }
 inline bool is_virtual_axis(const nc_object& object)
 {

@@ -300,6 +300,8 @@ struct global_block_fields
     // Global objects.
     MultiAxTrace* multi_axis_trace;
     ncNET_GLOBAL* net_global;
+    nc_msg_text_req trace_text_request; ///< copies that the idle task works on
+    nc_msg_text_req manager_text_request;
     nc_object* trace_object;
     nc_object* manager_object;
     drive_node* global_node; ///< node of the global objects: a copy of the first node

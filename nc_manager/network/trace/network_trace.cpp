@@ -2,7 +2,10 @@
 
 #include "core/state/clocks.h"
 #include "core/state/locks.h"
+#include "manager_object.h"
+#include "network/transfer/packed_date.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace nc_manager
@@ -59,6 +62,43 @@ void enter(global_block& manager, Header& header, const nc_net_trace_rec& record
     }
 }
 
+/// The ring begins with a header in one of two forms.
+template <typename Action>
+void with_ring_header(const network_trace_state& trace, Action action)
+{
+    if (trace.small_header)
+        action(*reinterpret_cast<small_ring_header*>(trace.small_header));
+    else if (trace.large_header)
+        action(*reinterpret_cast<large_ring_header*>(trace.large_header));
+}
+
+/// Behind the two entries that note the keep index itself.
+uint32_t next_keep_index(const network_trace_state& trace)
+{
+    uint32_t next = 0;
+    with_ring_header(trace, [&next](const auto& header) { next = header.write_index + 2u; });
+    return trace.capacity == 0 ? 0 : std::min(next, trace.capacity - 1);
+}
+
+void store_keep_index(network_trace_state& trace, uint32_t keep)
+{
+    with_ring_header(trace, [keep](auto& header) { header.keep_index = keep; });
+    trace.keep_index = keep;
+}
+
+void trace_keep_index(global_block& manager, uint32_t keep)
+{
+    write_info_net_trace_pardat4B(*manager.global_node, trace_scope::global, 0, 0, trace_info::keep_index,
+                                  keep);
+}
+
+void set_keep_index(global_block& manager, uint32_t keep)
+{
+    trace_keep_index(manager, keep);
+    write_target_date_time_into_net_trace(manager);
+    store_keep_index(manager.trace, keep);
+}
+
 bool is_manager_error(uint16_t number)
 {
     return (number >= 32000 && number <= 32767) || (number >= 64000 && number <= 64499);
@@ -95,16 +135,47 @@ void send_error_message(const drive_node& node, const nc_err_rec& record, uint8_
 
 } // namespace
 
+void enable_net_trace(global_block& manager, bool on)
+{
+    // A trace without entries has no place to write to.
+    const uint8_t enabled = on && manager.trace.capacity != 0;
+    with_ring_header(manager.trace, [enabled](auto& header) { header.enabled = enabled; });
+}
+
+void keep_startup_entries(global_block& manager)
+{
+    const uint32_t keep = next_keep_index(manager.trace);
+    if (manager.trace.wrapped || manager.trace.keep_index != 0 || keep > manager.trace.capacity / 2)
+        return;
+    set_keep_index(manager, keep);
+    manager.net_global->trace_keep_startup = 1;
+}
+
+void keep_entries_by_command(global_block& manager)
+{
+    if (manager.trace.keep_set)
+        return;
+    set_keep_index(manager, next_keep_index(manager.trace));
+    manager.trace.keep_set = 1;
+    manager.net_global->trace_keep_command = 1;
+}
+
+void clear_keep_index(global_block& manager)
+{
+    store_keep_index(manager.trace, 0);
+    trace_keep_index(manager, 0);
+    manager.trace.keep_set = 0;
+    manager.net_global->trace_keep_startup = 0;
+    manager.net_global->trace_keep_command = 0;
+}
+
 void wr_net_trace(global_block& manager, uint32_t code, const void* data, uint8_t command, uint8_t sequence,
                   uint8_t object_type, uint8_t channel)
 {
     const CriticalSectionGuard guard(manager.net_trace);
     nc_net_trace_rec record{traceTime(manager.functions), code, {}, command, sequence, object_type, channel};
     std::memcpy(record.data, data, sizeof record.data);
-    if (manager.trace.small_header)
-        enter(manager, *reinterpret_cast<small_ring_header*>(manager.trace.small_header), record);
-    else if (manager.trace.large_header)
-        enter(manager, *reinterpret_cast<large_ring_header*>(manager.trace.large_header), record);
+    with_ring_header(manager.trace, [&](auto& header) { enter(manager, header, record); });
 }
 
 void write_info_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t first,

@@ -97,6 +97,15 @@ struct large_ring_header
 };
 static_assert(sizeof(large_ring_header) == 28);
 
+/// Starts or ends the recording.
+void enable_net_trace(global_block& manager, bool on);
+
+/// Keeps the entries made so far: when the ring wraps, writing goes on behind them. After the start-up this is done only
+/// while they fill at most half of the ring; a command decides for itself, once.
+void keep_startup_entries(global_block& manager);
+void keep_entries_by_command(global_block& manager);
+void clear_keep_index(global_block& manager);
+
 /// Enters one record; `data` are 8 bytes.
 void wr_net_trace(global_block& manager, uint32_t code, const void* data, uint8_t command, uint8_t sequence,
                   uint8_t object_type, uint8_t channel);

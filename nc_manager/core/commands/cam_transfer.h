@@ -1,0 +1,20 @@
+/// Cam profiles go to the drives as a pipeline of acyclic frames, beside everything else that the idle task does: one
+/// frame of 252 data bytes at a time for each node, sent from the NC cycle.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+namespace nc_manager
+{
+
+/// One cycle of the transfer that a module object serves.
+void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object);
+
+/// The next frame, or the answer to the last one.
+void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node, nc_object& object,
+                                         nc_transfer& transfer);
+
+/// Once a cycle, for the transfers to real drives.
+void transfer_cam_parallel_control(global_block& manager);
+
+} // namespace nc_manager

@@ -1,0 +1,128 @@
+#include "core/commands/command_reset.h"
+
+#include "core/commands/command_step.h"
+#include "core/commands/module_commands.h"
+#include "core/state/locks.h"
+#include "module_object.h"
+#include "network/trace/network_trace.h"
+
+namespace nc_manager
+{
+namespace
+{
+
+bool is_module_object(const nc_object& object) { return object.object_type == nc_object_type::module_object; }
+
+/// Shows once in the network trace what keeps the node from being started.
+void trace_busy(const drive_node& node, const nc_object& object, uint16_t info, uint8_t flags, uint16_t state,
+                uint8_t& last_flags, uint16_t& last_state)
+{
+    if (flags == last_flags && state == last_state)
+        return;
+    last_flags = flags;
+    last_state = state;
+    write_info_net_trace_pardat4B(node, trace_scope::node, static_cast<uint8_t>(object.object_type),
+                                  static_cast<uint8_t>(object.channel), info, flags + 1000u * state);
+}
+
+bool test_object(const drive_node& node, nc_object& object)
+{
+    const auto test = is_module_object(object) ? TestCommandModObj : TestCommand;
+    const bool command = test(object.command_flags, object.command_step);
+    const bool hprio = test(object.hprio_flags, object.hprio_step);
+    if (command)
+        trace_busy(node, object, trace_info::busy_command, object.command_flags, object.command_state,
+                   object.tested_flags, object.tested_state);
+    if (hprio)
+        trace_busy(node, object, trace_info::busy_hprio_command, object.hprio_flags, object.hprio_state,
+                   object.tested_hprio_flags, object.tested_hprio_state);
+    return command || hprio;
+}
+
+} // namespace
+
+void ResetCommand(uint8_t lock, uint8_t& flags, uint8_t& step)
+{
+    if (!lock)
+        return;
+    flags = flags & command_flag::requested ? 0 : command_flag::reset_pending;
+    step = 0;
+}
+
+void ResetCommandModObj(uint8_t lock, uint8_t& flags)
+{
+    if (flags & command_flag::requested)
+        flags |= module_command_flag::end_after_step;
+    else if (lock)
+        flags = command_flag::reset_pending;
+}
+
+bool TestCommand(uint8_t& flags, uint8_t& step)
+{
+    if (!(flags & command_flag::reset_pending))
+        return false;
+    if (!(flags & command_flag::requested))
+        return true; // its owner has not queued it yet
+    flags = 0;
+    step = 0;
+    return false;
+}
+
+bool TestCommandModObj(uint8_t& flags, uint8_t& step)
+{
+    return flags & command_flag::reset_pending ? TestCommand(flags, step) : flags != 0;
+}
+
+void ResetCommandNcMod(global_block& manager, drive_node& node)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    for (nc_object& object : objects(node)) {
+        if (is_module_object(object)) {
+            ResetCommandModObj(object.command_lock, object.command_flags);
+            ResetCommandModObj(object.hprio_lock, object.hprio_flags);
+            auto& module = *reinterpret_cast<nc_module_object*>(object.user_structure);
+            module.command.word &= module_command_word::poll_status | module_command_word::upload_pending;
+        } else if (object.enabled) {
+            ResetCommand(object.command_lock, object.command_flags, object.command_step);
+            ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
+        }
+    }
+}
+
+bool TestCommandNcMod(global_block& manager, drive_node& node)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    bool busy = false;
+    for (nc_object& object : objects(node))
+        busy |= test_object(node, object);
+    return busy;
+}
+
+void DeleteInitStatusAxObj(nc_object& object)
+{
+    DRX40AXIS_typ& axis = axis_structure(object);
+    axis.global_init_done = 0;
+    axis.digital_inputs.init_done = 0;
+    axis.encoder.init_done = 0;
+    axis.limits.init_done = 0;
+    axis.controller.init_done = 0;
+    axis.stop.init_done = 0;
+    axis.homing.init_done = 0;
+    axis.basis_move.init_done = 0;
+    object.group_init = 0;
+}
+
+void DeleteInitStatusModObj(nc_object&) {} // a module object has no parameters of its own in the drive
+
+void NetworkInit_ResetUserStatusNcMod(drive_node& node)
+{
+    for (unsigned channel = 0; channel < channels_per_node; ++channel) {
+        DeleteInitStatusAxObj(axis_of(node, channel));
+        DeleteInitStatusAxObj(virtual_axis_of(node, channel));
+        DRX40AXIS_typ& virtual_axis = axis_structure(virtual_axis_of(node, channel));
+        virtual_axis.simulation.on = 0;
+        virtual_axis.controller.on = 0;
+    }
+}
+
+} // namespace nc_manager

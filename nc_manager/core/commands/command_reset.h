@@ -1,0 +1,26 @@
+/// Ends whatever a node's objects are doing before the node is started again. A command may just be in preparation by
+/// a task that holds its lock: it is dropped as soon as it has been queued.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+namespace nc_manager
+{
+
+void ResetCommandNcMod(global_block& manager, drive_node& node);
+
+/// True while a command is still busy.
+bool TestCommandNcMod(global_block& manager, drive_node& node);
+
+/// One lock with its flags and step; module objects count other steps.
+void ResetCommand(uint8_t lock, uint8_t& flags, uint8_t& step);
+void ResetCommandModObj(uint8_t lock, uint8_t& flags);
+bool TestCommand(uint8_t& flags, uint8_t& step);
+bool TestCommandModObj(uint8_t& flags, uint8_t& step);
+
+/// The parameters of the object are no longer in the drive.
+void DeleteInitStatusAxObj(nc_object& object);
+void DeleteInitStatusModObj(nc_object& object);
+void NetworkInit_ResetUserStatusNcMod(drive_node& node);
+
+} // namespace nc_manager

@@ -1,0 +1,33 @@
+#include "core/commands/idle_job_step.h"
+
+#include "core/commands/module_commands.h"
+#include "core/state/error_entry.h"
+#include "error_numbers.h"
+
+namespace nc_manager
+{
+
+transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a, idle_argument b,
+                      idle_argument c)
+{
+    nc_err_rec& error = channel_of(node, object).job_error;
+    if (object.command_step == idle_step::to_post) {
+        error = no_error;
+        object.command_step = idle_step::posted;
+        const uint16_t status = postIdleMessage(manager_of(node), job, a, b, c);
+        if (status == 0)
+            return transfer::waiting;
+        error = {0, error::idle_task_command_failed, status};
+    } else if (object.command_step < idle_step::done) {
+        return transfer::waiting;
+    }
+
+    object.command_step = idle_step::to_post;
+    if (error.number == 0)
+        return transfer::done;
+    write_err_rec(object, error);
+    error = no_error;
+    return transfer::failed;
+}
+
+} // namespace nc_manager

@@ -1,0 +1,18 @@
+/// Part of a command that has to wait and is therefore done by the idle task. The job leaves its error in the channel's
+/// `job_error` and then sets the object's command step.
+#pragma once
+
+#include "core/commands/command_step.h"
+#include "core/state/idle_task.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// Posts the job when the object's step is 0 and later looks for its end: the step is 2 or more then, and 0 again after
+/// this call. An error has been entered into the object.
+transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a,
+                      idle_argument b = {}, idle_argument c = {});
+
+} // namespace nc_manager

@@ -1,0 +1,330 @@
+#include "core/commands/module_commands.h"
+
+#include "core/channels/channel_processing.h"
+#include "core/commands/cam_transfer.h"
+#include "core/commands/command_step.h"
+#include "core/state/error_entry.h"
+#include "core/state/idle_task.h"
+#include "core/state/locks.h"
+#include "core/state/record_ring.h"
+#include "error_numbers.h"
+#include "module_object.h"
+
+namespace nc_manager
+{
+namespace
+{
+
+constexpr uint16_t first_warning = 0x8000;
+
+module_command& command_of(const nc_object& object)
+{
+    return reinterpret_cast<nc_module_object*>(object.user_structure)->command;
+}
+
+module_trace& trace_of(const nc_object& object)
+{
+    return reinterpret_cast<nc_module_object*>(object.user_structure)->trace;
+}
+
+/// Frees a lock unless the node is being started again, which then owns it.
+void release(uint8_t& lock, uint8_t& flags, uint8_t& step)
+{
+    if (!(flags & module_command_flag::end_after_step))
+        lock = 0;
+    flags = 0;
+    step = idle_step::to_post;
+}
+
+// --- urgent commands: transfers and saving of set-up results
+
+void mark_failed_transfer(nc_transfer& transfer)
+{
+    if (transfer.axis_object) {
+        nc_data_block& block = axis_structure(*transfer.axis_object).data_block;
+        block.error = 1;
+        block.result_length = 0;
+    } else if (transfer.request) {
+        transfer.request->error = 1;
+        transfer.request->result = 0;
+    }
+}
+
+/// A sequence that was started with its download is watched like any other.
+void end_transfer(nc_axis_record& record, nc_transfer& transfer)
+{
+    if (transfer.init_par_id != 0) {
+        if (transfer.init_written[0]) {
+            record.sequence_starting = 1;
+            record.sequence_countdown = 1;
+        } else {
+            record.sequence_busy = 0;
+        }
+    }
+    transfer.kind = transfer_kind::none;
+}
+
+void end_setup_save(nc_axis_record& record)
+{
+    if (record.setup_structure) {
+        record.setup_structure->setup.active = 0;
+        record.setup_structure->setup.kind = 0;
+    }
+    record.setup_save_running = 0;
+    record.identification_running = 0;
+    record.setup_structure = nullptr;
+}
+
+void finish_hprio_command(nc_object& object)
+{
+    module_command& command = command_of(object);
+    nc_object& requester = *command.hprio_requester;
+    nc_axis_record& record = *requester.axis_record;
+    const bool saved_setup = object.hprio_state == module_state::save_setup;
+    nc_transfer* transfer = saved_setup ? nullptr : command.transfer;
+
+    if (const nc_err_rec error = command.hprio_error; error.number != 0) {
+        write_err_rec(requester, error);
+        command.hprio_error = no_error;
+        const bool table = transfer && (transfer->kind == transfer_kind::table_download ||
+                                        transfer->kind == transfer_kind::table_upload);
+        if (saved_setup && record.setup_structure)
+            record.setup_structure->setup.error = 1;
+        else if (transfer && (error.number < first_warning || table))
+            mark_failed_transfer(*transfer);
+    }
+    if (saved_setup)
+        end_setup_save(record);
+    else if (transfer)
+        end_transfer(record, *transfer);
+    release_hprio_block(object);
+}
+
+void run_hprio_command(global_block& manager, drive_node& node, nc_object& object)
+{
+    if (!(object.hprio_flags & command_flag::requested))
+        return;
+    const nc_transfer* transfer = command_of(object).transfer;
+    if (object.hprio_state == module_state::transfer_block && transfer &&
+        transfer->kind == transfer_kind::download && transfer->parallel) {
+        transfer_cam_parallel(manager, node, object);
+        return;
+    }
+    if (object.hprio_step == idle_step::to_post)
+        transfer_hprio_mod_cmd_to_nc_idle_task(manager, node, object);
+    if (object.hprio_step == idle_step::done)
+        finish_hprio_command(object);
+}
+
+void set_hprio_command(nc_object& object, nc_object& requester, uint16_t state)
+{
+    module_command& command = command_of(object);
+    command.hprio_requester = &requester;
+    command.transfer = &requester.axis_record->transfer;
+    object.hprio_state = state;
+    object.hprio_step = idle_step::to_post;
+    object.hprio_flags |= command_flag::requested;
+}
+
+// --- commands of the channel's recorder
+
+void mark_upload_failed(nc_object& object, uint16_t error_number)
+{
+    constexpr uint8_t empty = 128;
+    if (nc_upload_status* status = trace_of(object).upload_status)
+        status->error = error_number;
+    if (const nc_upload_control* control = command_of(object).upload_control) {
+        auto* buffer = reinterpret_cast<uint8_t*>(control->buffer[control->index & 1]);
+        if (buffer) {
+            buffer[0] = 0;
+            buffer[1] = empty;
+        }
+    }
+}
+
+void finish_command(nc_object& object)
+{
+    module_command& command = command_of(object);
+    if (command.error.number != 0) {
+        write_err_rec(*command.requester, command.error);
+        if (object.command_state == module_state::start)
+            trace_of(object).status = 0;
+        else if (object.command_state == module_state::upload_buffer)
+            mark_upload_failed(object, command.error.number);
+        command.error = no_error;
+    }
+    command.requester = &object;
+    release(object.command_lock, object.command_flags, object.command_step);
+}
+
+void run_command(const global_block& manager, drive_node& node, nc_object& object)
+{
+    if (!(object.command_flags & command_flag::requested))
+        return;
+    if (object.command_step == idle_step::to_post) {
+        const uint16_t status =
+            postIdleMessage(manager, idle_job::module_command, &node, &object, object.user_structure);
+        object.command_step = idle_step::posted;
+        if (status != 0) {
+            command_of(object).error = {0, error::idle_message_failed, status};
+            object.command_step = idle_step::done;
+        }
+    }
+    if (object.command_step == idle_step::done)
+        finish_command(object);
+}
+
+bool start_command(const global_block& manager, nc_object& object, uint16_t state)
+{
+    if (!sem_alloc(object.command_lock, manager.command_locks))
+        return false;
+    object.command_state = state;
+    object.command_step = idle_step::to_post;
+    object.command_flags |= command_flag::requested;
+    return true;
+}
+
+// --- requests that wait in the command word
+
+void start_waiting_transfer(global_block& manager, drive_node& node, nc_object& object)
+{
+    struct waiting
+    {
+        uint16_t bit;
+        uint16_t state;
+        nc_object& requester;
+    };
+    const unsigned channel = object.channel;
+    const waiting requests[] = {
+        {module_command_word::transfer_for_axis, module_state::transfer_block, axis_of(node, channel)},
+        {module_command_word::transfer_for_virtual_axis, module_state::transfer_block,
+         virtual_axis_of(node, channel)},
+        {module_command_word::save_setup, module_state::save_setup, axis_of(node, channel)}};
+
+    uint16_t& word = command_of(object).word;
+    for (const waiting& request : requests) {
+        if (!(word & request.bit))
+            continue;
+        if (!sem_alloc(object.hprio_lock, manager.command_locks))
+            return;
+        word &= ~request.bit;
+        set_hprio_command(object, request.requester, request.state);
+        run_hprio_command(manager, node, object);
+    }
+}
+
+void poll_recorder(const global_block& manager, const drive_node& node, nc_object& object)
+{
+    module_command& command = command_of(object);
+    if (command.poll_countdown != 0) {
+        --command.poll_countdown;
+        return;
+    }
+    if (node.network_initialised && start_command(manager, object, module_state::read_status))
+        command.poll_countdown = node.cycles_per_100ms;
+}
+
+void continue_upload(const global_block& manager, const drive_node& node, nc_object& object)
+{
+    module_command& command = command_of(object);
+    const nc_upload_control* control = command.upload_control;
+    const nc_upload_buffer* buffer = control ? control->buffer[control->index & 1] : nullptr;
+    if (buffer && buffer->state != 0)
+        return; // the application has not yet read it
+    if (!node.network_initialised)
+        mark_upload_failed(object, error::cyclic_frames_missing);
+    else if (!start_command(manager, object, module_state::upload_buffer))
+        return;
+    command.word &= ~module_command_word::upload_pending;
+}
+
+void clear_trace_bits(parameter_slot& slot)
+{
+    constexpr uint8_t trace_bits = cyclic_command::trace_start | cyclic_command::trace_trigger;
+    slot.command_base &= ~trace_bits;
+    slot.output.request.command &= ~trace_bits;
+}
+
+void serve_command_word(global_block& manager, drive_node& node, nc_object& object)
+{
+    uint16_t& word = command_of(object).word;
+    if (word == 0)
+        return;
+    start_waiting_transfer(manager, node, object);
+    if (word & module_command_word::poll_status)
+        poll_recorder(manager, node, object);
+    if (word & module_command_word::upload_pending)
+        continue_upload(manager, node, object);
+    if (word & module_command_word::clear_trace_bits) {
+        clear_trace_bits(slot_of(node, object));
+        word &= ~module_command_word::clear_trace_bits;
+    }
+}
+
+} // namespace
+
+void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requester, bool at_once)
+{
+    nc_object& object = module_object_of(node, requester.channel);
+    if (!sem_alloc(object.hprio_lock, manager.command_locks)) {
+        command_of(object).word |= is_axis(requester) ? module_command_word::transfer_for_axis
+                                                      : module_command_word::transfer_for_virtual_axis;
+        return;
+    }
+    set_hprio_command(object, requester, module_state::transfer_block);
+    if (at_once)
+        mod_command_execute(manager, node, object);
+}
+
+void release_hprio_block(nc_object& object)
+{
+    module_command& command = command_of(object);
+    command.hprio_requester = &object;
+    release(object.hprio_lock, object.hprio_flags, object.hprio_step);
+}
+
+void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& node, nc_object& object)
+{
+    module_command& command = command_of(object);
+    const auto refuse = [&](uint16_t number, uint32_t status) {
+        command.hprio_error = {0, number, status};
+        object.hprio_step = idle_step::done;
+    };
+    object.hprio_step = idle_step::posted;
+
+    const bool upload = object.hprio_state == module_state::transfer_block && command.transfer &&
+                        command.transfer->kind >= transfer_kind::upload_to_object;
+    if (upload) {
+        if (const uint16_t status = postIdleMessage(manager, idle_job::hprio_module_command_direct, &node,
+                                                    &object, object.user_structure))
+            refuse(error::idle_message_failed, status);
+        return;
+    }
+
+    void* record = nullptr;
+    uint16_t next = 0;
+    if (nc_fifo_get_p_wr_data(*manager.hprio_commands, record, next)) {
+        refuse(error::hprio_fifo_full, 0);
+        return;
+    }
+    *static_cast<nc_idle_msg*>(record) = {idle_job::hprio_module_command, idle_argument(&node).value,
+                                          idle_argument(&object).value,
+                                          idle_argument(object.user_structure).value};
+    manager.hprio_commands->write_offset = next;
+    if (manager.hprio_message_posted)
+        return;
+    manager.hprio_message_posted = 1;
+    if (const uint16_t status = postIdleMessage(manager, idle_job::hprio_module_command)) {
+        manager.hprio_message_posted = 0;
+        refuse(error::idle_message_failed, status);
+    }
+}
+
+void mod_command_execute(global_block& manager, drive_node& node, nc_object& object)
+{
+    run_hprio_command(manager, node, object);
+    run_command(manager, node, object);
+    serve_command_word(manager, node, object);
+}
+
+} // namespace nc_manager

@@ -1,0 +1,70 @@
+/// Commands of the module objects. Each drive channel has one: it carries what cannot run as a short step of the NC cycle,
+/// that is the channel's recorder, transfers of data blocks and the saving of set-up results. Most of it is handed to
+/// the idle task and only watched here.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// `nc_object::command_state` and `hprio_state` of module and trace objects.
+namespace module_state
+{
+inline constexpr uint16_t start = 600;
+inline constexpr uint16_t stop = 601;
+inline constexpr uint16_t prepare_upload = 602;
+inline constexpr uint16_t upload_buffer = 603;
+inline constexpr uint16_t report_error = 604;
+inline constexpr uint16_t read_status = 605;
+inline constexpr uint16_t transfer_block = 606; ///< urgent
+inline constexpr uint16_t save_setup = 413;     ///< urgent
+inline constexpr uint16_t upload = 609;
+inline constexpr uint16_t load_configuration = 610;
+inline constexpr uint16_t save_configuration = 611;
+} // namespace module_state
+
+/// Further bit of the command flags of module objects.
+namespace module_command_flag
+{
+inline constexpr uint8_t end_after_step = 4; ///< the node is started again: the lock stays taken
+}
+
+/// `nc_object::command_step` of jobs that the idle task does.
+namespace idle_step
+{
+inline constexpr uint8_t to_post = 0;
+inline constexpr uint8_t posted = 1;
+inline constexpr uint8_t done = 2;
+} // namespace idle_step
+
+/// `nc_transfer::kind`
+namespace transfer_kind
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t download = 1;
+inline constexpr uint8_t table_download = 4;
+inline constexpr uint8_t table_upload = 5;
+inline constexpr uint8_t upload_to_object = 6;
+inline constexpr uint8_t upload_to_memory = 7;
+} // namespace transfer_kind
+
+/// One cycle of a channel's module object, inside "Drx40GlVarCritS".
+void mod_command_execute(global_block& manager, drive_node& node, nc_object& object);
+
+/// Lets the module object of the channel serve the transfer that stands in the requester's axis record; while it serves
+/// another one, the request waits. With `at_once` it takes its first step now.
+void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requester, bool at_once);
+
+/// Passes the urgent command of a module object on.
+void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& node, nc_object& object);
+
+/// Ends the urgent command: the module object may take the next transfer.
+void release_hprio_block(nc_object& object);
+
+/// One cycle of the multi-axis traces.
+void mutrc_command_execute(global_block& manager);
+
+} // namespace nc_manager

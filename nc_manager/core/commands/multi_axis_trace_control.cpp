@@ -1,0 +1,152 @@
+// The part of a multi-axis trace that belongs to the NC cycle: all recorders start and trigger with the same frames.
+
+#include "core/channels/channel_processing.h"
+#include "core/commands/command_step.h"
+#include "core/commands/module_commands.h"
+#include "core/state/error_entry.h"
+#include "core/state/idle_task.h"
+#include "core/state/locks.h"
+#include "drive_status.h"
+#include "error_numbers.h"
+#include "network/trace/multi_axis_trace.h"
+
+namespace nc_manager
+{
+namespace
+{
+
+parameter_slot& slot_of_recorder(const nc_object& object) { return node_of(object).slot[object.channel]; }
+
+void set_bit(const nc_object& object, uint8_t bit)
+{
+    parameter_slot& slot = slot_of_recorder(object);
+    slot.command_base |= bit;
+    slot.output.request.command |= bit;
+}
+
+void clear_bits(const nc_object& object)
+{
+    constexpr uint8_t trace_bits = cyclic_command::trace_start | cyclic_command::trace_trigger;
+    parameter_slot& slot = slot_of_recorder(object);
+    slot.command_base &= ~trace_bits;
+    slot.output.request.command &= ~trace_bits;
+}
+
+template <typename Action>
+void for_each_recorder(const multi_axis_trace& trace, Action action)
+{
+    for (unsigned i = 0; i < trace.record_count; ++i)
+        action(*trace.record[i].object);
+}
+
+void mutrc_obj_network_command_reset_bits(multi_axis_trace& trace)
+{
+    for_each_recorder(trace, clear_bits);
+    if (trace.trigger.object)
+        clear_bits(*trace.trigger.object);
+    trace.network_command = multi_axis_trace::no_command;
+}
+
+void mutrc_obj_network_command_set_start_bit(multi_axis_trace& trace)
+{
+    const auto start = [](const nc_object& object) { set_bit(object, cyclic_command::trace_start); };
+    for_each_recorder(trace, start);
+    if (trace.trigger.object)
+        start(*trace.trigger.object);
+    trace.network_command = multi_axis_trace::set_trigger_bit;
+}
+
+void mutrc_obj_network_command_set_trigger_bit(multi_axis_trace& trace)
+{
+    const nc_object* trigger = trace.trigger.object;
+    if (trigger && !(node_of(*trigger).status[trigger->channel].status_word & drive_status::TRACE_CONDITION))
+        return; // the condition has not come true yet
+    const auto start = [](const nc_object& object) { set_bit(object, cyclic_command::trace_trigger); };
+    for_each_recorder(trace, start);
+    if (trigger && trace.config.trigger_delay > 0)
+        start(*trigger);
+    trace.network_command = multi_axis_trace::no_command;
+}
+
+void run_network_command(multi_axis_trace& trace)
+{
+    switch (trace.network_command) {
+    case multi_axis_trace::clear_bits: mutrc_obj_network_command_reset_bits(trace); break;
+    case multi_axis_trace::set_start_bit: mutrc_obj_network_command_set_start_bit(trace); break;
+    case multi_axis_trace::set_trigger_bit: mutrc_obj_network_command_set_trigger_bit(trace); break;
+    }
+}
+
+void finish_command(global_block& manager, nc_object& object, multi_axis_trace& trace)
+{
+    if (trace.error.number != 0) {
+        write_err_rec(trace.requester ? *trace.requester : object, trace.error);
+        trace.error = no_error;
+    }
+    if (!(trace.flags & multi_axis_trace::poll_status) && manager.active_trace == object.channel + 1) {
+        manager.active_trace = 0;
+        if (&trace != manager.multi_axis_trace)
+            manager.multi_axis_trace->status = 0; // was blocked by this one
+    }
+    trace.requester = &object;
+    release_command(object);
+}
+
+void run_command(global_block& manager, nc_object& object, multi_axis_trace& trace)
+{
+    if (!(object.command_flags & command_flag::requested))
+        return;
+    if (object.command_step == idle_step::to_post) {
+        const uint16_t status = postIdleMessage(manager, idle_job::multi_axis_trace_command, &object, &trace);
+        object.command_step = idle_step::posted;
+        if (status != 0) {
+            trace.error = {0, error::idle_message_failed, status};
+            object.command_step = idle_step::done;
+        }
+    }
+    if (object.command_step == idle_step::done)
+        finish_command(manager, object, trace);
+}
+
+bool start_command(const global_block& manager, nc_object& object, uint16_t state)
+{
+    if (!sem_alloc(object.command_lock, manager.command_locks))
+        return false;
+    object.command_state = state;
+    object.command_step = idle_step::to_post;
+    object.command_flags |= command_flag::requested;
+    return true;
+}
+
+void serve_flags(const global_block& manager, nc_object& object, multi_axis_trace& trace)
+{
+    if ((trace.flags & multi_axis_trace::stop_wanted) && start_command(manager, object, module_state::stop))
+        trace.flags &= ~multi_axis_trace::stop_wanted;
+    if (!(trace.flags & multi_axis_trace::poll_status))
+        return;
+    if (trace.poll_countdown != 0)
+        --trace.poll_countdown;
+    else if (start_command(manager, object, module_state::read_status))
+        trace.poll_countdown = trace.poll_interval;
+}
+
+void mutrc_obj_command_execute(global_block& manager, nc_object* object)
+{
+    if (!object)
+        return;
+    auto& trace = static_cast<multi_axis_trace&>(*reinterpret_cast<MultiAxTrace*>(object->user_structure));
+    run_network_command(trace);
+    run_command(manager, *object, trace);
+    serve_flags(manager, *object, trace);
+}
+
+} // namespace
+
+void mutrc_command_execute(global_block& manager)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    mutrc_obj_command_execute(manager, manager.trace_object);
+    mutrc_obj_command_execute(manager, manager.diagnostics.trace_object);
+}
+
+} // namespace nc_manager

@@ -1,0 +1,270 @@
+// Lists of any parameters that a user program or the motion library writes or reads. The library starts its movements
+// this way: the entry that starts the movement is the last one of the list.
+
+#include "core/commands/parameter_lists.h"
+#include "core/channels/parameter_types.h"
+#include "core/commands/commands.h"
+#include "core/commands/list_entry.h"
+#include "core/state/error_entry.h"
+#include "error_numbers.h"
+
+#include <cstring>
+
+namespace nc_manager
+{
+namespace
+{
+
+/// `info` of error 32191: who asked for a reserved parameter.
+constexpr uint32_t asked_by_list = 1;
+
+/// `command_step`
+enum list_step : uint8_t
+{
+    check,
+    send_entry,
+    await_entry
+};
+
+bool starts_movement(const McObjParArray* header)
+{
+    return header && (header->flagWord & par_list_flag::movement);
+}
+
+McObjParArray* header_of(const nc_object& object)
+{
+    return static_cast<McObjParArray*>(request_of(object).data_address);
+}
+
+void enter_error(drive_node& node, nc_object& object, const nc_err_rec& error)
+{
+    channel_of(node, object).error = error;
+    write_and_clear_ncobj_cmd_err_rec(node, object);
+}
+
+/// The movement ends here for the manager: the drive decides what the axis shows from the next frame on.
+void end_movement(drive_node& node, nc_object& object)
+{
+    nc_status_block& status = status_of(node, object);
+    const uint8_t own = object.object_bit;
+    if (!((status.start_pending | status.stop_requested) & own))
+        restore_movement(object);
+    status.started |= own;
+    status.start_pending &= ~own;
+}
+
+progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& error)
+{
+    enter_error(node, object, error);
+    McObjParArray* header = channel_of(node, object).user.header;
+    if (!header)
+        return finished;
+    header->error = 1;
+    if (starts_movement(header)) {
+        nc_status_block& status = status_of(node, object);
+        if (!(status.stop_requested & object.object_bit))
+            restore_movement(object);
+        status.started |= object.object_bit;
+        status.start_pending &= ~object.object_bit;
+    }
+    return finished;
+}
+
+progress end_list(drive_node& node, nc_object& object, bool succeeded)
+{
+    const user_list& list = channel_of(node, object).user;
+    McObjParArray& header = *list.header;
+    header.done = succeeded;
+    header.error = !succeeded;
+    header.processed = list.index; // last: it tells the caller that the list has ended
+    if (starts_movement(&header))
+        end_movement(node, object);
+    object.command_step = check;
+    return finished;
+}
+
+progress fail_list(drive_node& node, nc_object& object, uint16_t number, uint32_t info)
+{
+    enter_error(node, object, {par_id_of_entry(channel_of(node, object).user.entry), number, info});
+    return end_list(node, object, false);
+}
+
+/// A stop has come before the movement: its list is dropped without an error.
+progress drop_movement_list(drive_node& node, nc_object& object)
+{
+    channel_of(node, object).user.header->refused = 1;
+    object.command_step = check;
+    return finished;
+}
+
+void set_up(const nc_object& object, user_list& list, uint8_t entry_size)
+{
+    const McObjParArray& header = *list.header;
+    list.entry = static_cast<uint8_t*>(header.entries);
+    list.last_entry = list.entry + (header.length - entry_size);
+    list.entry_size = entry_size;
+    list.index = 0;
+    list.library_caller = (object.command_argument & action_flag::library) != 0;
+}
+
+/// Places the request for the current entry: 0, or the number of the error in it.
+uint16_t place_write(drive_node& node, nc_object& object, const user_list& list)
+{
+    request_data data;
+    uint16_t length = 0;
+    const uint16_t mode = list.header->mode;
+    if (const uint16_t number =
+            read_list_entry(manager_of(node), mode, list.entry, data.byte, length, parameter_list_errors))
+        return number;
+    place_request(node, object, write_request, par_id_of_entry(list.entry), data);
+    return 0;
+}
+
+uint16_t place_read(drive_node& node, nc_object& object, const user_list& list)
+{
+    const uint16_t par_id = par_id_of_entry(list.entry);
+    const uint16_t length = len_par_dat(manager_of(node), par_id);
+    if (length > request_data_size && length != no_descriptor)
+        return parameter_list_errors.value_too_long;
+    const bool by_address = list.header->mode == par_list_mode::address;
+    if (by_address && !reinterpret_cast<const par_entry_address*>(list.entry)->value)
+        return parameter_list_errors.address_zero;
+    place_request(node, object, read_request, par_id, {});
+    return 0;
+}
+
+/// What the drive has taken is copied to where the caller remembers it.
+uint16_t keep_written_value(const drive_node&, const nc_object&, const user_list& list)
+{
+    if (list.header->mode == par_list_mode::library_shadow) {
+        const auto& entry = *reinterpret_cast<const par_entry_shadow*>(list.entry);
+        if (entry.shadow)
+            std::memcpy(entry.shadow, entry.value,
+                        entry.width <= sizeof entry.value ? entry.width : sizeof entry.value);
+    }
+    return 0;
+}
+
+uint16_t keep_read_value(const drive_node& node, const nc_object& object, const user_list& list)
+{
+    return write_list_entry(manager_of(node), list.header->mode, list.entry,
+                            node.slot[object.channel].input.response.data, parameter_list_errors);
+}
+
+struct list_direction
+{
+    uint16_t (*place)(drive_node&, nc_object&, const user_list&);
+    uint16_t (*keep)(const drive_node&, const nc_object&, const user_list&);
+};
+constexpr list_direction writing{place_write, keep_written_value};
+constexpr list_direction reading{place_read, keep_read_value};
+
+/// Between two entries urgent commands of the channel go first, and a stop ends a movement that has not begun.
+progress send_next_entry(drive_node& node, nc_object& object, const list_direction& direction)
+{
+    user_list& list = channel_of(node, object).user;
+    switch (take_turn(node, object)) {
+    case turn::taken: break;
+    case turn::given_away: return busy;
+    case turn::cancelled: return drop_movement_list(node, object);
+    }
+    if (reserved_for_library(par_id_of_entry(list.entry)) && !list.library_caller)
+        return fail_list(node, object, error::parameter_reserved_for_library, asked_by_list);
+    if (const uint16_t number = direction.place(node, object, list))
+        return fail_list(node, object, number, list.index);
+    if (channel_of(node, object).error.number != 0) {
+        write_and_clear_ncobj_cmd_err_rec(node, object);
+        return end_list(node, object, false);
+    }
+    object.command_step = await_entry;
+    return busy;
+}
+
+progress execute(drive_node& node, nc_object& object, const list_direction& direction)
+{
+    user_list& list = channel_of(node, object).user;
+    if (object.command_step == await_entry) {
+        if (await_answer(node, object))
+            return busy;
+        if (channel_of(node, object).error.number != 0) {
+            write_and_clear_ncobj_cmd_err_rec(node, object);
+            return end_list(node, object, false);
+        }
+        if (const uint16_t number = direction.keep(node, object, list))
+            return fail_list(node, object, number, list.index);
+        ++list.index;
+        list.entry += list.entry_size;
+        if (list.entry > list.last_entry)
+            return end_list(node, object, true);
+        object.command_step = send_entry;
+    }
+    return send_next_entry(node, object, direction);
+}
+
+} // namespace
+
+bool par_list_input_ok(const McObjParArray* header, uint8_t& entry_size, nc_err_rec& error)
+{
+    const auto refuse = [&error](uint16_t number) {
+        error = {0, number, 0};
+        return false;
+    };
+    if (!header)
+        return refuse(error::list_header_missing);
+    if (!header->entries)
+        return refuse(error::list_data_address_zero);
+    if (header->length == 0)
+        return refuse(error::list_data_length_zero);
+    entry_size = list_entry_size(header->mode);
+    if (entry_size == 0)
+        return refuse(error::list_format_invalid);
+    return header->length < entry_size ? refuse(error::list_data_length_invalid) : true;
+}
+
+progress par_list_init_execute(drive_node& node, nc_object& object) { return execute(node, object, writing); }
+
+progress par_list_read_execute(drive_node& node, nc_object& object) { return execute(node, object, reading); }
+
+progress cmd_par_list_init(drive_node& node, nc_object& object)
+{
+    if (object.command_step == check) {
+        user_list& list = channel_of(node, object).user;
+        list.header = header_of(object);
+        uint8_t entry_size = 0;
+        nc_err_rec error{};
+        if (!par_list_input_ok(list.header, entry_size, error))
+            return refuse_list(node, object, error);
+        if (starts_movement(list.header) && !(status_of(node, object).start_pending & object.object_bit))
+            return drop_movement_list(node, object);
+        set_up(object, list, entry_size);
+        object.command_step = send_entry;
+    }
+    return par_list_init_execute(node, object);
+}
+
+progress cmd_par_list_read(drive_node& node, nc_object& object)
+{
+    channel_record& channel = channel_of(node, object);
+    if (object.command_step == check) {
+        McObjParArray* header = header_of(object);
+        const bool alone = header && (header->flagWord & par_list_flag::single_read);
+        if (alone && channel.trace_reading) {
+            channel.stepped = 0; // nothing is sent: urgent commands may go on
+            return busy;         // both use the drive's access to data blocks
+        }
+        channel.user.header = header;
+        uint8_t entry_size = 0;
+        nc_err_rec error{};
+        if (!par_list_input_ok(header, entry_size, error))
+            return refuse_list(node, object, error);
+        channel.list_read_running = alone;
+        set_up(object, channel.user, entry_size);
+        object.command_step = send_entry;
+    }
+    if (par_list_read_execute(node, object) == busy)
+        return busy;
+    channel.list_read_running = 0;
+    return finished;
+}
+
+} // namespace nc_manager
