@@ -24,7 +24,8 @@ struct nc_cfg_header
     uint8_t bind_axes; ///< 1 = deployed axes are bound to the axis structures of the user program by name
     uint8_t broadcast_download; ///< system modules of the drives are sent to all at once
     uint8_t software_reset; ///< not 0: a drive may be reset by software after the download of a system module
-    uint8_t reserved_10[2];
+    uint8_t safety_log; ///< not 0: messages of the safety controller become errors of their axes
+    uint8_t reserved_11;
     /// Default of the attribute NetworkInit: 0 no basis start-up; 2 repeats the first boot state until a
     /// drive answers.
     uint8_t network_startup;

@@ -21,13 +21,4 @@ void enable_nc_object_cmd(drive_node& node, nc_object& object);
 /// Counts an object that is used although it is not deployed, once.
 void set_nc_object_in_use_without_nc_mapping(global_block& manager, drive_node& node, nc_object& object);
 
-/// Copies what the drive has told about itself into an 8-byte record.
-uint16_t DraxisHwInfoVersionIndependent(DRX40AXIS_typ* axis, void* record, uint32_t size, uint16_t version);
-
-/// Calls of the motion library that belong to no NC object; the meaning of `request` depends on subject and action.
-uint16_t McNcaction_pParStruct(MC_NC_LIST* manager, void* request, void* value, uint16_t subject,
-                               uint16_t action, uint16_t block);
-uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, void* value, uint16_t subject,
-                                       uint16_t action);
-
 } // namespace nc_manager

@@ -21,6 +21,7 @@ namespace nc_manager
 
 struct global_block;
 struct interface_record;
+struct etx_ele;
 
 /// A periodic activity of the manager: a program of a task class, or a kernel task that the class wakes.
 struct nc_task
@@ -271,7 +272,8 @@ struct global_block_fields
     cnc_axis_list* cnc_axes;
     init_parameter_template axis_template;
     init_parameter_template virtual_axis_template;
-    void* text_elements; ///< first of the chain
+    etx_ele* text_elements;              ///< first of the chain
+    const uint8_t* drive_parameters_end; ///< of the lists to which `drive_node::configured_parameters` points
 
     // Sections of the descriptor object.
     module_section parameter_descriptors;

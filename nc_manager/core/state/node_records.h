@@ -191,7 +191,7 @@ struct initial_parameters
     uint8_t table_number;
     char table_name[12];
     const char* list_position;
-    const uint8_t* configured; ///< next configured descriptor of this channel, 0 = none
+    const uint8_t* configured; ///< next configured parameter of this channel, 0 = none
     void* reader;
 };
 

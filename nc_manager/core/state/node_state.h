@@ -146,6 +146,7 @@ struct drive_node_fields
     hardware_reader hardware_step;
     boot_parameter_list boot_parameters;
     initial_parameters initial[3];
+    const uint8_t* configured_parameters[3]; ///< lists of the configuration for each channel, 0 = none
 
     // Objects.
     nc_action_table* action_table;

@@ -1,0 +1,15 @@
+/// Modules with the error texts and parameter names of another language.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// Enters every text module into the chain of text elements. A module that doesn't fit stays there with its error. True =
+/// out of memory.
+bool read_nc_etx(global_block& manager);
+
+} // namespace nc_manager

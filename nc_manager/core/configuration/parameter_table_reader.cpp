@@ -1,0 +1,111 @@
+#include "core/configuration/parameter_table_reader.h"
+
+#include "core/configuration/counted_text.h"
+#include "error_numbers.h"
+
+#include <cctype>
+#include <cstring>
+#include <string_view>
+
+namespace nc_manager
+{
+namespace
+{
+
+constexpr uint16_t deepest_group = 10;
+
+/// Attributes of one element; a value that doesn't fit into the reader counts as missing.
+struct parameter_attributes
+{
+    bool id = false;
+    bool value = false;
+    bool disabled = false;
+};
+
+parameter_attributes read_attributes(drive_parameter_reader& reader)
+{
+    parameter_attributes found;
+    char name[80];
+    char value[sizeof reader.value];
+    int length = 0;
+    const char* address = nullptr;
+    reader.version_from = 0;
+    while (nc_xmlAttrNext_GetData(reader.scan, name, sizeof name, value, sizeof value, &length, &address) ==
+           0) {
+        const std::string_view attribute = name;
+        if (attribute == "ID") {
+            reader.par_id = nc_text_to_UINT(value);
+            found.id = true;
+        } else if (attribute == "Value" && length >= 0 && static_cast<size_t>(length) < sizeof value) {
+            std::memcpy(reader.value, value, sizeof value);
+            reader.value_end = address + length;
+            found.value = true;
+        } else if (attribute == "VersionFrom") {
+            reader.version_from = nc_text_to_ulong(value);
+        } else if (attribute == "Disabled") {
+            nc_strupr(value);
+            found.disabled = std::strcmp(value, "TRUE") == 0;
+        }
+    }
+    return found;
+}
+
+} // namespace
+
+bool init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan)
+{
+    const auto refuse = [&](uint16_t number) {
+        error = {.number = number};
+        return true;
+    };
+    if (text == nullptr || nc_xmlMemOpen(text, length, &scan, sizeof scan) == nullptr)
+        return refuse(error::xml_init_failed);
+    char root[80];
+    if (nc_xmlElOpenNext_GetName(scan, root, sizeof root) != 0)
+        return refuse(error::table_without_xml);
+    if (std::strcmp(root, "DraxisParameters") != 0 && std::strcmp(root, "DraxisParameterTable") != 0)
+        return refuse(error::table_first_element_invalid);
+    return false;
+}
+
+table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& error)
+{
+    const auto refuse = [&](uint16_t number, uint32_t info) {
+        error = {.number = number, .info = info};
+        return table_reading::error;
+    };
+
+    if (!reader.open) {
+        if (init_xml_drx_par(reader.text, reader.length, error, reader.scan))
+            return table_reading::error;
+        reader.open = 1;
+    }
+    for (;;) {
+        char element[80];
+        if (nc_xmlElOpenNext_GetName(reader.scan, element, sizeof element) != 0) {
+            if (reader.depth == 0)
+                return table_reading::end;
+            nc_xmlElClose(reader.scan);
+            --reader.depth;
+            continue;
+        }
+        if (std::strcmp(element, "Parameter") != 0) {
+            if (++reader.depth > deepest_group)
+                return refuse(error::table_nested_too_deep, deepest_group);
+            continue;
+        }
+        const parameter_attributes found = read_attributes(reader);
+        const uint32_t number = reader.count + 1u;
+        if (!found.id)
+            return refuse(error::table_id_attribute_missing, number);
+        if (!found.value)
+            return refuse(error::table_value_attribute_missing, number);
+        nc_xmlElClose(reader.scan);
+        if (found.disabled)
+            continue;
+        ++reader.count;
+        return table_reading::parameter;
+    }
+}
+
+} // namespace nc_manager

@@ -1,0 +1,14 @@
+#include "network/web/web_diagnostics.h"
+
+namespace nc_manager
+{
+
+void HvcMotionInit(global_block&) {}
+
+uint32_t HvcMotionAction_Frame(uint32_t, uint32_t, void*)
+{
+    constexpr uint32_t no_task = 10720;
+    return no_task;
+}
+
+} // namespace nc_manager
