@@ -13,9 +13,17 @@ namespace
 {
 
 constexpr const char* configuration_name = "drx40cfg";
-constexpr const char* interface_name = "EMU1";
+constexpr const char* emulation_name = "EMU1";
 constexpr uint16_t manager_version = 0x5240;
 constexpr uint8_t nc_kind = 128;
+
+/// Where a drive is to be found.
+struct Place
+{
+    const char* interface_type;
+    std::string interface_name;
+    uint16_t node;
+};
 
 template <class Record>
 std::string bytes_of(const Record& record)
@@ -23,8 +31,14 @@ std::string bytes_of(const Record& record)
     return {reinterpret_cast<const char*>(&record), sizeof record};
 }
 
-/// One interface for emulated drives. It lists no node: the deployed axes bring theirs along.
-std::string configuration()
+template <class Record>
+void set_name(Record& record, const std::string& name)
+{
+    std::copy_n(name.begin(), std::min(name.size(), sizeof record.name - 1), record.name);
+}
+
+/// All buses and one interface for emulated drives. They list no node: the deployed axes bring theirs along.
+std::string configuration(const std::vector<std::unique_ptr<PlkBus>>& buses)
 {
     const nc_cfg_header header{.format_marker = cfg_format_marker,
                                .trace_entries = 500,
@@ -34,10 +48,15 @@ std::string configuration()
                                .software_reset = 1,
                                .network_startup = 1,
                                .automatic_startup = 1};
+    std::string all = bytes_of(header) + bytes_of(nc_cfg_count{.count = uint8_t(buses.size())});
+    for (const auto& bus : buses) {
+        nc_cfg_plk_if record{};
+        set_name(record, bus->interface_name);
+        all += bytes_of(record);
+    }
     nc_cfg_pxc_if emulation{.data_size = 128};
-    std::copy_n(interface_name, sizeof "EMU1", emulation.name);
-    return bytes_of(header) + bytes_of(nc_cfg_count{}) + bytes_of(nc_cfg_count{.count = 1}) +
-           bytes_of(emulation);
+    set_name(emulation, emulation_name);
+    return all + bytes_of(nc_cfg_count{.count = 1}) + bytes_of(emulation);
 }
 
 std::string attribute(const char* name, const std::string& value)
@@ -45,14 +64,15 @@ std::string attribute(const char* name, const std::string& value)
     return " " + std::string(name) + "=\"" + value + "\"";
 }
 
-std::string deployment(const std::string& axis_name, const EmulatedAxis& axis, uint16_t node,
+std::string deployment(const std::string& axis_name, const AxisOptions& axis, const Place& place,
                        const std::string& start_module)
 {
     // Type and interface come first: other attributes are allowed or not by what they say.
     return "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<NcDeployment>\n  <NcObject" +
            attribute("Type", axis.type == ncAXIS ? "ncAXIS" : "ncV_AXIS") +
-           attribute("InterfaceType", "PXC") + attribute("InterfaceName", interface_name) +
-           attribute("NodeNumber", std::to_string(node)) +
+           attribute("InterfaceType", place.interface_type) +
+           attribute("InterfaceName", place.interface_name) +
+           attribute("NodeNumber", std::to_string(place.node)) +
            attribute("Channel", std::to_string(axis.channel)) + attribute("AccessName", axis_name) +
            attribute("DraxisSimulation", axis.simulation) + attribute("InitParameterModule", start_module) +
            (axis.attributes.empty() ? "" : " " + axis.attributes) + " />\n</NcDeployment>\n";
@@ -81,17 +101,43 @@ std::string filled_blocks(const DRX40AXIS_typ& axis)
     return blocks + bytes_of(nc_init_par_block{});
 }
 
-std::string start_parameters(const EmulatedAxis& description)
+std::string start_parameters(const AxisOptions& options)
 {
     DRX40AXIS_typ axis{};
     set_linear_axis_parameters(axis);
-    if (description.parameters)
-        description.parameters(axis);
+    if (options.parameters)
+        options.parameters(axis);
     const nc_init_par_header header{.header_length = sizeof header - offsetof(nc_init_par_header, kind),
                                     .kind = nc_kind,
                                     .version = manager_version,
-                                    .object_type = static_cast<uint8_t>(description.type)};
+                                    .object_type = static_cast<uint8_t>(options.type)};
     return bytes_of(header) + filled_blocks(axis);
+}
+
+std::string module_name(const char* kind, int number) { return kind + std::to_string(number); }
+
+int next_axis_number(Controller& controller)
+{
+    int number = 1;
+    while (controller.modules().find(module_name("map", number).c_str()) != nullptr)
+        ++number;
+    return number;
+}
+
+DRX40AXIS_typ& add_axis(Controller& controller, const std::string& name, int number,
+                        const AxisOptions& options, const Place& place)
+{
+    const std::string start_module = module_name("start", number);
+    const auto add = [&](const std::string& module, uint8_t type, const std::string& data) {
+        controller.add(
+            {.name = module, .nc_type = type, .version = manager_version, .sections = {{2, data}}});
+    };
+    add(configuration_name, data_module_type::configuration,
+        configuration(platform::stores().powerlink.buses()));
+    add(module_name("map", number), data_module_type::deployment,
+        deployment(name, options, place, start_module));
+    add(start_module, data_module_type::init_parameters, start_parameters(options));
+    return controller.variable<DRX40AXIS_typ>(name);
 }
 
 } // namespace
@@ -121,30 +167,18 @@ void set_linear_axis_parameters(DRX40AXIS_typ& axis)
     axis.basis_move.accel_neg = axis.basis_move.decel_neg = speed;
 }
 
-DRX40AXIS_typ& emulated_axis(Controller& controller, const std::string& name, const EmulatedAxis& description)
+DRX40AXIS_typ& emulated_axis(Controller& controller, const std::string& name, const AxisOptions& options)
 {
-    auto& modules = controller.modules();
-    const auto module_name = [](const char* kind, int number) { return kind + std::to_string(number); };
-    int number = 1;
-    while (modules.find(module_name("map", number).c_str()) != nullptr)
-        ++number;
+    const int number = next_axis_number(controller);
+    return add_axis(controller, name, number, options,
+                    {"PXC", emulation_name, options.node != 0 ? options.node : uint16_t(number)});
+}
 
-    if (modules.find(configuration_name) == nullptr)
-        controller.add({.name = configuration_name,
-                        .nc_type = data_module_type::configuration,
-                        .version = manager_version,
-                        .sections = {{2, configuration()}}});
-    const std::string start_module = module_name("start", number);
-    const auto node = static_cast<uint16_t>(description.node != 0 ? description.node : number);
-    controller.add({.name = module_name("map", number),
-                    .nc_type = data_module_type::deployment,
-                    .version = manager_version,
-                    .sections = {{2, deployment(name, description, node, start_module)}}});
-    controller.add({.name = start_module,
-                    .nc_type = data_module_type::init_parameters,
-                    .version = manager_version,
-                    .sections = {{2, start_parameters(description)}}});
-    return controller.variable<DRX40AXIS_typ>(name);
+DRX40AXIS_typ& powerlink_axis(Controller& controller, const std::string& name, PlkBus& bus, uint16_t node,
+                              AxisOptions options)
+{
+    return add_axis(controller, name, next_axis_number(controller), options,
+                    {"Powerlink", bus.interface_name, node});
 }
 
 } // namespace bench

@@ -1,4 +1,4 @@
-/// Makes emulated axes for a controller: the data modules that the engineering tool would deliver, and the axis
+/// Makes axes for a controller: the data modules that the engineering tool would deliver, and the axis
 /// structure that a user program would declare.
 ///
 ///     Controller plc;
@@ -16,9 +16,9 @@
 namespace bench
 {
 
-struct EmulatedAxis
+struct AxisOptions
 {
-    uint16_t node = 0;      ///< 0 = one above the highest in use
+    uint16_t node = 0;      ///< of an emulated drive; 0 = one for each axis
     uint16_t channel = 1;   ///< of the drive, 1 to 3
     uint16_t type = ncAXIS; ///< or ncV_AXIS
     std::string simulation =
@@ -28,11 +28,15 @@ struct EmulatedAxis
     std::function<void(DRX40AXIS_typ&)> parameters = {};
 };
 
-/// Before the start of the controller.
+/// Before the start of the controller. A configuration module of one's own comes after the last axis.
 DRX40AXIS_typ& emulated_axis(Controller& controller, const std::string& name,
-                             const EmulatedAxis& description = {});
+                             const AxisOptions& options = {});
 
-/// The start parameters that an emulated axis gets by itself.
+/// An axis of a drive on a simulated POWERLINK bus; without simulation unless the options have one.
+DRX40AXIS_typ& powerlink_axis(Controller& controller, const std::string& name, PlkBus& bus, uint16_t node,
+                              AxisOptions options = {.simulation = "OFF"});
+
+/// The start parameters that an axis gets by itself.
 void set_linear_axis_parameters(DRX40AXIS_typ& axis);
 
 } // namespace bench

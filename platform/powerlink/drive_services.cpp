@@ -47,9 +47,11 @@ struct DriveServices
         return {};
     }
 
-    static Answer read_general_status(SimulatedDrive& drive, const Request&)
+    /// Bits that a test has set come on top.
+    static Answer read_general_status(SimulatedDrive& drive, const Request& request)
     {
-        return {bytes_of(drive.general_status())};
+        return {
+            bytes_of(drive.general_status() | drive.get<uint32_t>(parid::general_status, request.channel))};
     }
 
     // Identification.

@@ -78,6 +78,7 @@ Status ERRxwarning(uint32_t number, int32_t status, const char* text)
 
 void ERRxfatal(uint32_t number, uint32_t, const char* text)
 {
+    PLATFORM_CALL_ELSE(ERRxfatal, end_run("steered to fail"));
     stores().logbook.enter(number, 0, severity::error, text);
     end_run(text != nullptr ? text : "fatal error " + std::to_string(number));
 }

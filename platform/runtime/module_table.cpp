@@ -106,6 +106,14 @@ ModuleTable::Entry* ModuleTable::find(const char* name)
     return found != entries_.end() ? &*found : nullptr;
 }
 
+const ModuleTable::Entry* ModuleTable::find_image(const void* image) const
+{
+    const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) {
+        return has_image(entry) && entry.image == image;
+    });
+    return found != entries_.end() ? &*found : nullptr;
+}
+
 ModuleTable::Entry* ModuleTable::next_from(uint32_t handle)
 {
     for (uint32_t index = std::max(handle, 1u) - 1; index < entries_.size(); ++index)

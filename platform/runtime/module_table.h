@@ -47,6 +47,7 @@ public:
 
     Entry* find(uint32_t handle);
     Entry* find(const char* name);
+    const Entry* find_image(const void* image) const;
     /// The first module from this handle on; NULL = end.
     Entry* next_from(uint32_t handle);
     /// A section of an installed module, of an inner object or of an image anywhere in memory.

@@ -172,6 +172,10 @@ Status KqmAllocModuleMemory(uint32_t size, uint8_t, void** out)
 Status KqmFreeModuleMemory(void* image)
 {
     PLATFORM_CALL(KqmFreeModuleMemory);
+    if (const auto* entry = stores().modules.find_image(image)) {
+        complain("freed the memory of the installed module %s", entry->name);
+        return status::wrong_argument;
+    }
     return RtkFreeMemory(image, 0);
 }
 
