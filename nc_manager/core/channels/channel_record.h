@@ -152,6 +152,13 @@ struct network_cycle
     nc_object* object;
 };
 
+/// Values for other drives that a task class other than the NC task class passes on, read by data points of their own.
+struct forwarded_data
+{
+    position_pair value[3];
+    uint32_t handle[3];
+};
+
 struct channel_record
 {
     uint8_t exists; ///< the drive has this channel
@@ -180,7 +187,9 @@ struct channel_record
     PXC_NcCfg_Axis* emulated_axis; ///< 0 for a real drive
     uint8_t* user_data_buffer;     ///< 32 bytes to and 40 bytes from an emulated drive
 
-    uint8_t reserved_2[105];
+    forwarded_data forwarded;
+
+    uint8_t reserved_2[69];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;
