@@ -59,7 +59,8 @@ struct drive_node_fields
     uint8_t boot_state_change_requested;
     uint8_t boot_state_error;
     uint8_t wait_active;
-    uint32_t wait_start;
+    uint32_t wait_start;      ///< also moves on while the station is starting
+    uint32_t boot_read_start; ///< of the whole reading
     uint32_t failed_read_time;
     uint16_t last_plk_state; ///< 0xFFFF = unknown
     uint32_t station_value;
@@ -114,6 +115,7 @@ struct drive_node_fields
     uint16_t cyclic_response_delay; ///< cycles
     uint8_t net_cycle_enabled;
     uint8_t net_cycle_task_class;
+    uint8_t node_info[40]; ///< of the driver, for the task that copies the frames of the network cycle
     uint16_t net_cycle_timeout;
     uint16_t net_cycle_factor;
     uint8_t acyclic_trace; ///< the cyclic channels are in use: data segments show in the network trace

@@ -48,6 +48,12 @@ bool abort_drv_block_access(drive_node& node, nc_err_rec& error);
 /// Enters the error if somebody uses the object.
 void write_err_rec_if_nc_object_in_QD_Project(drive_node& node, nc_object& object, const nc_err_rec& error);
 
+/// The hardware information stands behind the head in the structures of all objects of a node.
+inline nc_hw_info& hardware_of(nc_object& object)
+{
+    return *reinterpret_cast<nc_hw_info*>(object.user_structure + 1);
+}
+
 /// Shows type, revision and product data of the drive in all objects of the node.
 void init_drx_hw_inf_nc_mod(drive_node& node);
 

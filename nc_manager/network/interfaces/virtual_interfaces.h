@@ -29,7 +29,6 @@ void PXC_NcCfg_SpecialPar_Info(const global_block& manager);
 bool PXC_CallStartFunction(global_block& manager, PXC_NcCfg& configuration, const char* module_name);
 
 /// A virtual drive runs the software of its module: version and date of that module are those of the drive.
-void PXC_Node_InitNcSysModDat(drive_node& node, nc_err_rec& error, uint16_t version, uint8_t drive_type,
-                              void* module);
+void PXC_Node_InitNcSysModDat(drive_node& node, uint16_t version, uint8_t drive_type, void* module);
 
 } // namespace nc_manager

@@ -1,0 +1,428 @@
+#include "network/drive_startup/boot_state.h"
+
+#include "configuration_module.h"
+#include "core/channels/acyclic_parameter_channel.h"
+#include "core/state/error_entry.h"
+#include "core/state/locks.h"
+#include "error_numbers.h"
+#include "kernel.h"
+#include "network/drive_startup/net_phase.h"
+#include "network/drive_startup/parameter_access.h"
+#include "network/drive_startup/participation.h"
+#include "network/trace/network_trace.h"
+#include "parameter_ids.h"
+
+#include <cstring>
+
+namespace nc_manager
+{
+namespace
+{
+
+/// `drive_node::boot_state_step`
+enum read_step : uint8_t
+{
+    begin = 0,
+    wait_for_station = 1,
+    send_request = 4,
+    wait_for_answer = 5,
+    pause = 6,
+    finished = 10
+};
+
+constexpr uint32_t pause_after_failure_us = 3000000;
+constexpr uint32_t second_us = 1000000;
+
+/// A station that starts again and again never gets into operation: the limit counts from its last start, this one from the
+/// first look.
+constexpr uint32_t longest_start_us = 600 * second_us;
+
+constexpr uint8_t software_reset_done = 16; ///< burn status: a module was burnt, and there was no reset since
+constexpr uint8_t type_with_cycle_mode = 12;
+
+/// The start of the operating system, as the boot loader understands it.
+constexpr uint8_t start_system[] = {24, 0};
+
+uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
+
+bool station_must_exist(const drive_node& node) { return manager_of(node).plGetNodeInfo != nullptr; }
+
+bool read_end(drive_node& node)
+{
+    node.boot_state_step = finished;
+    return true;
+}
+
+bool read_failed(drive_node& node, nc_err_rec& error, uint16_t number, uint32_t info)
+{
+    error = {0, number, info};
+    return read_end(node);
+}
+
+bool is_read(const drive_node& node, boot_state_read mode)
+{
+    switch (mode) {
+    case boot_state_read::unchanged: return !node.boot_state_change_requested;
+    case boot_state_read::changed: return node.boot_state_change_requested;
+    default: return true;
+    }
+}
+
+bool begin_reading(drive_node& node, boot_state_read mode)
+{
+    if (!is_read(node, mode))
+        return read_end(node);
+    node.last_plk_state = 0xFFFF;
+    node.boot_state = boot_state::unread;
+    node.net_init_step = 0;
+    node.boot_read_start = node.wait_start;
+    node.boot_state_step = wait_for_station;
+    return false;
+}
+
+bool look_at_station(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+{
+    const uint32_t state = get_plState_and_write_change_into_net_trace(node);
+    if (is_virtual(node) || plk_state::allows_acyclic(state)) {
+        node.boot_state_step = send_request;
+        return false;
+    }
+    if (state == plk_state::missing && station_must_exist(node))
+        return read_failed(node, error, error::powerlink_node_missing, 0);
+    if (plk_state::is_starting(state))
+        node.wait_start = RtkReadUsecCounter();
+    if (elapsed(node.boot_read_start) > longest_start_us)
+        return read_failed(node, error, error::acyclic_enable_timeout, longest_start_us / second_us);
+    if (elapsed(node.wait_start) > limit_us)
+        return read_failed(node, error, error::acyclic_enable_timeout, limit_us / second_us);
+    return false;
+}
+
+void read_station_value(drive_node& node)
+{
+    uint32_t value = 0;
+    if (node.powerlink->plAction(node.plk_ident, platform::pl_action::get_station_value, &value,
+                                 sizeof value) != 0 ||
+        value == node.station_value)
+        return;
+    node.station_value = value;
+    write_info_net_trace_pardat4B(node, trace_scope::node, 0, 0, trace_info::station_value, value);
+}
+
+/// An answer that has come too late for an earlier request would be taken for that of the next one.
+void drop_late_answer(drive_node& node)
+{
+    node.acyclic.par_id = parid::boot_state;
+    node.acyclic.expected_length = acyclic_head_size + sizeof node.boot_state;
+    nc_net_AcycRead(node, 0);
+}
+
+/// Within the limit a failure is forgotten and the drive is asked again after a pause.
+bool try_later(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+{
+    if (elapsed(node.wait_start) > limit_us)
+        return read_end(node);
+    error = {};
+    node.failed_read_time = RtkReadUsecCounter();
+    node.boot_state_step = pause;
+    return false;
+}
+
+bool send_boot_state_request(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+{
+    if (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks)) {
+        error = {0, error::acyclic_enable_timeout, limit_us / second_us};
+        return try_later(node, error, limit_us);
+    }
+    if (!is_virtual(node))
+        read_station_value(node);
+    drop_late_answer(node);
+    if (acyc_requ(node, error, parid::boot_state, read_request, 0, node.node_channel, 0, 0)) {
+        node.acyclic.lock = 0;
+        return try_later(node, error, limit_us);
+    }
+    node.boot_state_step = wait_for_answer;
+    return false;
+}
+
+bool look_for_answer(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+{
+    if (acyc_resp(node, error, parid::boot_state, read_request, sizeof node.boot_state, 0))
+        return false;
+    if (error.number != 0)
+        return try_later(node, error, limit_us);
+    // The answer of a station that has gone since is worth nothing.
+    if (!plk_state::allows_acyclic(get_plState_and_write_change_into_net_trace(node))) {
+        node.boot_state_step = wait_for_station;
+        return false;
+    }
+    std::memcpy(&node.boot_state, node.acyclic.response.data, sizeof node.boot_state);
+    return read_end(node);
+}
+
+bool wait_after_failure(drive_node& node)
+{
+    const uint16_t last_state = node.last_plk_state;
+    get_plState_and_write_change_into_net_trace(node);
+    if (node.last_plk_state != last_state || elapsed(node.failed_read_time) > pause_after_failure_us)
+        node.boot_state_step = wait_for_station;
+    return false;
+}
+
+/// The request that brings a drive into a boot state.
+struct change_request
+{
+    uint16_t par_id;
+    uint16_t length;
+    uint8_t phase;
+    uint16_t wrong_state_error;
+    uint16_t repeated_note;
+};
+
+const change_request& request_for(uint16_t wanted)
+{
+    static constexpr change_request reset{parid::system_sw_reset, 0, net_phase::boot_loader_requested,
+                                          error::boot_state_wrong_after_reset, error::delay_before_reset};
+    static constexpr change_request start{parid::system_change_boot_state, sizeof start_system,
+                                          net_phase::system_requested, error::boot_state_wrong_after_start,
+                                          error::delay_before_start};
+    return wanted == boot_state::operating_system ? start : reset;
+}
+
+bool write_change(drive_node& node, nc_err_rec& error, const change_request& request)
+{
+    return write_parameter(node, error, request.par_id, start_system, request.length, 0);
+}
+
+bool is_needless(const drive_node& node, const boot_state_change& change)
+{
+    return (change.skip_if_already && node.boot_state == change.wanted) ||
+           (change.selected_only && !node.download_image);
+}
+
+uint32_t protocol_version(const drive_node& node)
+{
+    return node.interface ? node.interface->protocol_version : 0;
+}
+
+/// Asks until the drive has answered or the limit has passed. True = no answer.
+bool poll_boot_state(drive_node& node, nc_err_rec& error, uint32_t start)
+{
+    while (elapsed(start) <= boot_state_limit_us) {
+        nc_sleep_milliseconds(50);
+        if (!plk_state::allows_acyclic(get_plState_and_write_change_into_net_trace(node)))
+            continue;
+        trace_only_failure(node);
+        if (!read_parameter(node, error, parid::boot_state, &node.boot_state, sizeof node.boot_state, 0)) {
+            write_info_net_trace_pardat4B(node, trace_scope::node, 0, 0, parid::boot_state, node.boot_state);
+            return false;
+        }
+    }
+    return true;
+}
+
+/// A reset clears the status of the last burn.
+bool was_reset(drive_node& node, nc_err_rec& error)
+{
+    uint8_t status = 0;
+    return !read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status) &&
+           status != software_reset_done;
+}
+
+/// Sends the request until the drive has taken it: a drive that resets at once cannot answer any more, and one whose
+/// neighbours on the line are starting doesn't even get it.
+void request_until_taken(drive_node& node, const boot_state_change& change, const change_request& request)
+{
+    nc_err_rec error{};
+    const uint32_t start = RtkReadUsecCounter();
+    for (;;) {
+        node.boot_state = boot_state::unread;
+        if (!write_change(node, error, request) || poll_boot_state(node, error, start))
+            return;
+        if (change.skip_if_already && node.boot_state == change.wanted)
+            return;
+        if (change.selected_only && was_reset(node, error))
+            return;
+        if (protocol_version(node) == 1 && !change.selected_only && node.settings.note_repeated_changes)
+            write_err_rec_all(node, {0, request.repeated_note, 0}, true);
+    }
+}
+
+void change_one_of_all(drive_node& node, const boot_state_change& change)
+{
+    node.boot_state_change_requested = 0;
+    if (!takes_part(node) || is_needless(node, change))
+        return;
+    node.boot_state_change_requested = 1;
+    manager_of(node).download.boot_state_change_requested = 1;
+    const bool to_system = change.wanted == boot_state::operating_system;
+    if (to_system && !drive_cycle_time_mode_ok(node, node.init_record))
+        return;
+
+    nc_sleep_milliseconds(10);
+    const change_request& request = request_for(change.wanted);
+    request_until_taken(node, change, request);
+    node.init_record = {};
+    if (!change.selected_only)
+        set_net_phase(node, request.phase);
+    if (to_system)
+        node.os_started = 1;
+}
+
+} // namespace
+
+bool ReadBootStateNcMod(drive_node& node, nc_err_rec& error, uint32_t limit_us, boot_state_read mode)
+{
+    switch (node.boot_state_step) {
+    case begin: return begin_reading(node, mode);
+    case wait_for_station: return look_at_station(node, error, limit_us);
+    case send_request: return send_boot_state_request(node, error, limit_us);
+    case wait_for_answer: return look_for_answer(node, error, limit_us);
+    case pause: return wait_after_failure(node);
+    default: return true;
+    }
+}
+
+void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_read mode)
+{
+    nc_sleep_milliseconds(200);
+    manager.download.boot_state_answered = 0;
+    for (drive_node& node : nodes(manager)) {
+        node.wait_start = RtkReadUsecCounter();
+        node.boot_state_step = takes_part(node) ? begin : finished;
+    }
+    for (bool all_finished = false; !all_finished;) {
+        all_finished = true;
+        for (drive_node& node : nodes(manager)) {
+            if (node.boot_state_step == finished)
+                continue;
+            if (node.settings.startup_excluded)
+                node.boot_state_step = finished;
+            else if (!ReadBootStateNcMod(node, node.init_record, limit_us, mode))
+                all_finished = false;
+            else if (node.init_record.number != 0)
+                node.boot_state_error = 1;
+            else
+                manager.download.boot_state_answered = 1;
+        }
+        if (!all_finished)
+            nc_sleep_milliseconds(200);
+    }
+}
+
+bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+{
+    if (error.number != 0 || node.init_error.number != 0)
+        return true;
+    node.wait_start = RtkReadUsecCounter();
+    node.boot_state_step = begin;
+    while (!ReadBootStateNcMod(node, error, limit_us, boot_state_read::all))
+        nc_sleep_milliseconds(50);
+    return error.number != 0;
+}
+
+bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error)
+{
+    if (!is_virtual(node) && station_must_exist(node) &&
+        get_plState_and_write_change_into_net_trace(node) == plk_state::missing) {
+        error = {0, error::powerlink_node_missing, 0};
+        return true;
+    }
+    return ReadBootState_WithLoop(node, error, boot_state_limit_us);
+}
+
+bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change)
+{
+    if (is_needless(node, change))
+        return false;
+    const bool to_system = change.wanted == boot_state::operating_system;
+    if (to_system && !drive_cycle_time_mode_ok(node, error))
+        return true;
+
+    const change_request& request = request_for(change.wanted);
+    if (write_change(node, error, request)) {
+        if (protocol_version(node) < 2)
+            return true;
+        error = {}; // the drive has reset before it could answer
+    }
+    if (!change.selected_only)
+        set_net_phase(node, request.phase);
+    if (ReadBootState_WithLoop(node, error, boot_state_limit_us))
+        return true;
+    if (node.boot_state != change.wanted) {
+        error = {0, request.wrong_state_error, node.boot_state};
+        return true;
+    }
+    if (to_system)
+        node.os_started = 1;
+    return false;
+}
+
+void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change)
+{
+    manager.download.boot_state_change_requested = 0;
+    // From the last to the first: on a line the drives behind one that resets are cut off.
+    const nodes all(manager);
+    for (drive_node* node = all.end(); node != all.begin();)
+        change_one_of_all(*--node, change);
+}
+
+void TestBootStateAllNcMod(global_block& manager, uint16_t wanted)
+{
+    for (drive_node& node : nodes(manager)) {
+        if (!takes_part(node))
+            continue;
+        if (node.boot_state == wanted)
+            node.reached_boot_state = wanted;
+        else
+            node.init_record = {0, request_for(wanted).wrong_state_error, node.boot_state};
+    }
+}
+
+void WriteBootErrorAllNcMod(global_block& manager)
+{
+    for (drive_node& node : nodes(manager))
+        node.init_record = manager.init_record;
+    manager.init_record = {};
+}
+
+bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error)
+{
+    if (!takes_part(node) || node.boot_state != boot_state::boot_loader)
+        return false;
+    uint8_t status = 0;
+    if (read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status))
+        return true;
+    if (status != software_reset_done)
+        return false;
+    error = {0, error::manual_restart_necessary, 0};
+    return true;
+}
+
+void TestDraxisResetAfterNcSysDL_AllNcMod(global_block& manager)
+{
+    if (manager.configured.reset_after_download)
+        return;
+    for (drive_node& node : nodes(manager))
+        if (!is_virtual(node))
+            TestDraxisResetAfterNcSysDL_NcMod(node, node.init_record);
+}
+
+bool drive_cycle_time_mode_ok(drive_node& node, nc_err_rec& error)
+{
+    if (node.network_kind != powerlink_kind)
+        return true;
+    const uint8_t mode = manager_of(node).interfaces.powerlink[node.interface_index].drive_cycle_mode;
+    if (mode == 0)
+        return true;
+    if (node.drive_type != type_with_cycle_mode) {
+        error = {0, error::cycle_time_change_not_allowed, 0};
+        return false;
+    }
+    if (write_parameter(node, error, parid::drive_cycle_mode, &mode, sizeof mode))
+        return false;
+    node.drive_cycle_mode = mode;
+    return true;
+}
+
+} // namespace nc_manager

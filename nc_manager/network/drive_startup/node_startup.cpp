@@ -1,0 +1,198 @@
+#include "network/drive_startup/drive_startup.h"
+
+#include "core/configuration/data_block_modules.h"
+#include "kernel.h"
+#include "network/drive_startup/boot_state.h"
+#include "network/drive_startup/cyclic_start.h"
+#include "network/drive_startup/drive_identification.h"
+#include "network/drive_startup/drive_waits.h"
+#include "network/drive_startup/net_phase.h"
+#include "network/drive_startup/participation.h"
+#include "network/drive_startup/system_module_download.h"
+#include "network/drive_startup/system_versions.h"
+#include "network/hardware/hardware_information.h"
+#include "network/interfaces/frame_layout.h"
+#include "network/transfer/initial_parameters.h"
+#include "parameter_ids.h"
+
+namespace nc_manager
+{
+namespace
+{
+
+constexpr uint32_t synchronisation_limit_ms = 10000;
+constexpr uint32_t running_drive_limit_ms = 30000;
+
+/// One step of a node's start. True = failed.
+using start_function = bool(global_block& manager, drive_node& node, nc_err_rec& error);
+
+bool read_boot_state(global_block&, drive_node& node, nc_err_rec& error)
+{
+    node.boot_state = boot_state::unread;
+    return ReadBootStateStepFunction(node, error);
+}
+
+/// A station that was switched off when the controller started could not tell its frames then.
+bool read_missing_layout(global_block& manager, drive_node& node, nc_err_rec& error)
+{
+    return !is_virtual(node) && !node.pdo_mapping_defined && nc_net_Init_PDO_Mapping(manager, node, error);
+}
+
+bool enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& error)
+{
+    delete_drx_hw_inf_nc_mod(node);
+    if (!manager.configured.reset_after_download && TestDraxisResetAfterNcSysDL_NcMod(node, error))
+        return true;
+    if (node.network_flags & control_bit::keep_boot_state) {
+        if (ReadBootStateStepFunction(node, error))
+            return true;
+    } else {
+        if ((manager.manager_control & control_bit::force_boot_loader) &&
+            node.boot_state == boot_state::boot_loader)
+            node.boot_state = boot_state::boot_loader_again;
+        if (ChangeBootState(node, error, {boot_state::boot_loader, false, true}))
+            return true;
+    }
+    manager.download.pass = 1;
+    set_net_phase(node, net_phase::boot_state_read);
+    return read_missing_layout(manager, node, error);
+}
+
+bool read_versions(drive_node& node, nc_err_rec& error)
+{
+    if (abort_drv_block_access(node, error))
+        return true;
+    if (read_drv_sysmod_dat(node, parid::system_module_boot_loader, node.boot_loader, error)) {
+        node.boot_loader.error = error;
+        return true;
+    }
+    if (read_drv_sysmod_dat(node, parid::system_module_operating_system, node.operating_system, error)) {
+        node.operating_system.error = error;
+        return true;
+    }
+    return false;
+}
+
+bool identify(global_block&, drive_node& node, nc_err_rec& error)
+{
+    node.reached_boot_state = node.boot_state;
+    if (is_virtual(node) || !read_draxis_ident_data(node, identification_purpose::startup))
+        return false;
+    node.init_record = {};
+    if (read_versions(node, error))
+        return true;
+    init_ncmod_max_channel(node);
+    return false;
+}
+
+bool download_and_check(global_block& manager, drive_node& node, nc_err_rec& error)
+{
+    if (!is_virtual(node)) {
+        transfer_ncsysmod(manager, boot_loader_module, system_module_kind::boot_loader, &node);
+        if (node.download_error.number == 0)
+            transfer_ncsysmod(manager, operating_system_module, system_module_kind::operating_system, &node);
+        if (node.download_error.number != 0)
+            return true;
+    }
+    return ncsys_error(manager, node, error) || !plk_PDO_Mapping_defined_ok(node, error);
+}
+
+bool start_operating_system(global_block&, drive_node& node, nc_err_rec& error)
+{
+    return ChangeBootState(node, error, {boot_state::operating_system, false, true});
+}
+
+bool start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)
+{
+    node.reached_boot_state = node.boot_state;
+    WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
+    if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()))
+        return true;
+    set_net_phase(node, net_phase::cyclic_operation);
+    if (NetworkInit_InitCyclicPlkOperation(node, error))
+        return true;
+    NetworkInit_InitNcManDefaultValues(node);
+    return false;
+}
+
+bool send_defaults(global_block&, drive_node& node, nc_err_rec& error)
+{
+    WaitDriveSynchron(node, RtkReadUsecCounter(), synchronisation_limit_ms);
+    BootCycPar_InitDraxisDefaultValues_NcMod(node, error);
+    return error.number != 0;
+}
+
+bool send_parameters(global_block& manager, drive_node& node, nc_err_rec& error)
+{
+    set_net_phase(node, net_phase::parameters);
+    if (transfer_dbl_mod_dat(manager, node, error))
+        return true;
+    DrxParInit_transfer_par_NcMod(manager, node);
+    return WaitNcSysParEnable(node, error, RtkReadUsecCounter());
+}
+
+bool read_hardware_information(global_block&, drive_node& node, nc_err_rec&)
+{
+    set_net_phase(node, net_phase::hardware_information);
+    DrxHwInfo_NcMod(node);
+    return false;
+}
+
+bool release(global_block&, drive_node& node, nc_err_rec&)
+{
+    set_net_phase(node, net_phase::ready);
+    return false;
+}
+
+struct start_step
+{
+    int16_t number;
+    start_function* run;
+};
+
+constexpr start_step steps[] = {
+    {startup_step::boot_state, read_boot_state},
+    {startup_step::boot_loader, enter_boot_loader},
+    {startup_step::identification, identify},
+    {startup_step::downloads, download_and_check},
+    {startup_step::operating_system, start_operating_system},
+    {startup_step::cyclic_operation, start_cyclic_operation},
+    {startup_step::defaults, send_defaults},
+    {startup_step::parameters, send_parameters},
+    {startup_step::hardware_information, read_hardware_information},
+    {startup_step::ready, release},
+};
+
+/// The drive has kept running while the network was away.
+bool take_over_running_drive(drive_node& node, nc_err_rec& error)
+{
+    WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
+    WaitDriveSynchron(node, RtkReadUsecCounter(), running_drive_limit_ms);
+    if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()) ||
+        BootCycPar_ReadParTestCycComm(node, error) != 0)
+        return true;
+    DrxHwInfo_NcMod(node);
+    set_net_phase(node, net_phase::ready);
+    return false;
+}
+
+} // namespace
+
+bool NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step)
+{
+    if (start_step == startup_step::parameters_only)
+        return take_over_running_drive(node, error);
+
+    bool started = false;
+    for (const auto& step : steps) {
+        started |= step.number == start_step;
+        if (!started)
+            continue;
+        node.net_init_step = step.number;
+        if (step.run(manager, node, error))
+            return true;
+    }
+    return false;
+}
+
+} // namespace nc_manager
