@@ -340,7 +340,6 @@ bool nc_list_init(global_block& manager, const nc_cfg_info& summary)
     enter_interfaces(manager);
     configure_emulation(manager, areas, cursor);
     lay_out_nodes(manager, summary, areas, cursor);
-    lay_out_global_objects(manager, cursor);
     if (cursor.exhausted())
         return true;
     for (drive_node& node : nodes(manager)) {
@@ -348,6 +347,9 @@ bool nc_list_init(global_block& manager, const nc_cfg_info& summary)
         count_channels(manager, node);
     }
     *manager.global_node = *first_node(manager);
+    lay_out_global_objects(manager, cursor);
+    if (cursor.exhausted())
+        return true;
     manager.info.laid_out = 1;
     return false;
 }
