@@ -259,7 +259,6 @@ void lay_out_global_objects(global_block& manager, block_cursor& cursor)
         return;
     manager.multi_axis_trace = trace;
     manager.net_global = global;
-    manager.global_node->mc_nc_list = &manager; // the rest of the copy comes when the nodes are complete
     init_object(*manager.trace_object, *manager.global_node, nc_object_type::multi_axis_trace, 0);
     bind_user_structure(*manager.trace_object, trace->head, sizeof(MultiAxTrace), trace->message);
     init_object(*manager.manager_object, *manager.global_node, nc_object_type::manager, 0);
