@@ -126,6 +126,7 @@ bool start_automatically(const global_block& manager, drive_node& node, nc_objec
     if (!sem_alloc(object.command_lock, manager.command_locks))
         return false;
     object.command_state = state;
+    object.command_substep = 0;
     object.command_argument = 0;
     queue_command(node, object);
     return true;
@@ -194,7 +195,6 @@ void show_axis_state(const drive_node& node, const nc_object& object)
 void queue_command(drive_node& node, nc_object& object)
 {
     object.command_step = 0;
-    object.command_substep = 0;
     object.command_flags |= command_flag::requested;
     ++node.channel_state[object.channel].normal.pending;
 }

@@ -1,0 +1,239 @@
+#include "core/state/error_entry.h"
+#include "error_numbers.h"
+#include "managed_drive.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+
+namespace nc_manager
+{
+namespace
+{
+
+struct AxisCommands : testing::Test
+{
+    ManagedDrive drive;
+    DRX40AXIS_typ& axis = drive.axis();
+    DRX40AXIS_typ& virtual_axis = drive.virtual_axis();
+
+    void expect_no_error()
+    {
+        EXPECT_EQ(axis.message.errors + axis.message.warnings, 0) << axis.message.shown.number;
+    }
+};
+
+using ParIds = std::vector<uint16_t>;
+
+TEST_F(AxisCommands, GlobalInitSendsAllGroupsInTheirOrder)
+{
+    ASSERT_EQ(drive.act(ncGLOBAL, ncINIT), action_status::accepted);
+    int cycles = 0;
+    while (!axis.global_init_done && cycles < 500) {
+        drive.cycle();
+        ++cycles;
+    }
+    ParIds expected = {119,  120, 121,  122,  123,  124, 125, 150, 126, 127, 99,  98, 635, 1150,
+                       1163, 100, 101,  102,  103,  104, 105, 253, 255, 283, 746, 87, 89,  24,
+                       301,  747, 1030, 1031, 1032, 178, 672, 673, 674, 186, 184, 583};
+    for (int i = 0; i < 4; ++i)
+        expected.insert(expected.end(), {173, 174, 175});
+    expected.insert(expected.end(),
+                    {1193, 1618, 197, 153, 154, 155, 158, 1188, 1182, 161, 162, 163, 164, 165, 166});
+    EXPECT_EQ(drive.par_ids(), expected);
+    EXPECT_EQ(drive.axis_object.group_init, 0x7F);
+    EXPECT_LE(cycles, 67 + 2) << "each request costs one cycle";
+    expect_no_error();
+}
+
+TEST_F(AxisCommands, GlobalInitOfAVirtualAxisNeedsLess)
+{
+    ASSERT_EQ(drive.act(ncGLOBAL, ncINIT, &drive.virtual_axis_object), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids(),
+              (ParIds{415, 624, 625, 624, 625, 624, 625, 624, 625, 404, 405, 406, 407, 408, 409}));
+    EXPECT_EQ(virtual_axis.global_init_done, 1);
+    EXPECT_EQ(drive.virtual_axis_object.group_init, 0x51);
+}
+
+TEST_F(AxisCommands, ARefusedLimitEndsTheGroupOnlyForTheMotionLibrary)
+{
+    drive.refusals[parid::max_speed_negative] = {0, 52, 0};
+    for (const bool library : {false, true}) {
+        drive.requests.clear();
+        drive.node.library_present = library;
+        ASSERT_EQ(drive.act(ncLIMITS, ncINIT), action_status::accepted);
+        ASSERT_TRUE(drive.finish());
+        EXPECT_EQ(drive.requests.size(), library ? 2u : 15u);
+        EXPECT_EQ(axis.limits.init_done, 0);
+        EXPECT_EQ(drive.axis_object.axis_record->command_error, library);
+    }
+    EXPECT_EQ(axis.message.errors, 2);
+    EXPECT_EQ(axis.message.shown.par_id, parid::max_speed_negative);
+}
+
+TEST_F(AxisCommands, HomingIsDoneWhenItsResultsHaveBeenRead)
+{
+    axis.homing.position = 10000;
+    axis.homing.mode = 3;
+    axis.homing.mode_flag[0] = 1;
+    axis.homing.mode_flag[2] = 1;
+    axis.homing.homed = 1;
+    drive.set_value(parid::homing_offset, 4711);
+    ASSERT_EQ(drive.act(ncHOMING, ncSTART), action_status::accepted);
+    EXPECT_EQ(axis.homing.homed, 0);
+    EXPECT_EQ(axis.movement.subject, ncHOMING);
+
+    ASSERT_TRUE(drive.finish());
+    ASSERT_EQ(drive.requests.size(), 1u);
+    EXPECT_EQ(drive.requests[0].par_id, parid::start_homing);
+    EXPECT_EQ(drive.requests[0].data, (std::vector<uint8_t>{0x10, 0x27, 0, 0, 3, 5, 0, 0}));
+    drive.status_word |= drive_status::MOVING;
+    drive.cycle(5);
+    EXPECT_EQ(axis.homing.homed, 0);
+
+    drive.status_word &= ~drive_status::MOVING;
+    drive.status_word |= drive_status::HOMED;
+    drive.cycle(2);
+    EXPECT_EQ(axis.homing.homed, 0) << "the results are still missing";
+    drive.cycle(5);
+    EXPECT_EQ(axis.homing.homed, 1);
+    EXPECT_EQ(axis.homing.offset, 4711);
+    EXPECT_EQ(drive.par_ids(),
+              (ParIds{parid::start_homing, parid::reference_pulse_distance, parid::homing_offset}));
+}
+
+TEST_F(AxisCommands, AStopOvertakesTheMoveThatHasNotBegun)
+{
+    axis.stop.config_index = 2;
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+    ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+    EXPECT_EQ(axis.movement.subject, ncMOVE_STOP);
+    EXPECT_EQ(axis.movement.detail, ncSTOP);
+    drive.status_word |= drive_status::MOVING;
+    ASSERT_TRUE(drive.finish());
+    ASSERT_EQ(drive.requests.size(), 1u);
+    EXPECT_EQ(drive.requests[0].par_id, parid::stop_movement);
+    EXPECT_EQ(drive.requests[0].data[0], 2);
+    expect_no_error();
+
+    drive.status_word &= ~drive_status::MOVING;
+    drive.cycle(2);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+    EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+}
+
+TEST_F(AxisCommands, TheMovementFollowsTheDriveOnceItHasTakenTheCommand)
+{
+    drive.on_request = [this](const Request& request) {
+        if (request.par_id == parid::start_absolute_move)
+            drive.status_word |= drive_status::MOVING;
+    };
+    axis.basis_move.target = 5000;
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+    EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::busy);
+    ASSERT_TRUE(drive.finish());
+    drive.cycle(3);
+    EXPECT_EQ(axis.movement.subject, ncBASIS_MOVE);
+    EXPECT_EQ(axis.movement.detail, ncABS_MOVE);
+    EXPECT_EQ(drive.requests[0].value<int32_t>(), 5000);
+
+    // The virtual axis of the channel is not moving.
+    EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART, &drive.virtual_axis_object), action_status::accepted);
+    drive.status_word = (drive.status_word & ~drive_status::MOVING) | drive_status::TARGET_REACHED;
+    drive.cycle(2);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+    EXPECT_EQ(axis.basis_move.target_reached, 1);
+}
+
+TEST_F(AxisCommands, ARefusedStartLeavesTheAxisAsItWas)
+{
+    drive.refusals[parid::start_relative_move] = {0, 1003, 0};
+    ASSERT_EQ(drive.act(ncREL_MOVE, ncSTART), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    drive.cycle(2);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+    EXPECT_EQ(axis.message.shown.number, 1003);
+    EXPECT_EQ(axis.message.shown.par_id, parid::start_relative_move);
+    EXPECT_EQ(drive.act(ncREL_MOVE, ncSTART), action_status::accepted);
+}
+
+TEST_F(AxisCommands, StopsAsTheLibraryDescribesThem)
+{
+    struct Case
+    {
+        uint8_t mode;
+        uint16_t par_id;
+    };
+    for (const Case c : {Case{stop_mode::configuration, parid::stop_movement},
+                         {stop_mode::quickstop, parid::quickstop},
+                         {stop_mode::deceleration, parid::stop_with_deceleration}}) {
+        drive.requests.clear();
+        nc_axis_record& record = *drive.axis_object.axis_record;
+        record.stop_mode = c.mode;
+        record.stop_decel = 250;
+        record.stop_lock = 1;
+        ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+        ASSERT_TRUE(drive.finish());
+        ASSERT_EQ(drive.requests.size(), 1u);
+        EXPECT_EQ(drive.requests[0].par_id, c.par_id);
+        if (c.mode == stop_mode::deceleration) {
+            EXPECT_EQ(drive.requests[0].value<float>(), 250);
+        }
+        EXPECT_EQ(record.stop_lock + record.stop_busy + record.stop_mode, 0)
+            << "the next stop can be described";
+    }
+}
+
+TEST_F(AxisCommands, AVirtualAxisSwitchesWithoutItsDrive)
+{
+    EXPECT_EQ(drive.act(ncCONTROLLER, ncSWITCH_ON, &drive.virtual_axis_object), action_status::accepted);
+    EXPECT_EQ(virtual_axis.controller.on, 1);
+    EXPECT_EQ(drive.act(ncCONTROLLER, ncSWITCH_OFF, &drive.virtual_axis_object), action_status::accepted);
+    EXPECT_EQ(virtual_axis.controller.on, 0);
+    drive.cycle(3);
+    EXPECT_TRUE(drive.requests.empty());
+}
+
+TEST_F(AxisCommands, ErrorsOfTheDriveAreFetched)
+{
+    const uint8_t record[] = {0xEC, 0x13, 0x2A, 0, 0, 0}; // 5100, 42
+    drive.set_value(parid::drive_error_record, record);
+    drive.on_request = [this](const Request& request) {
+        if (request.par_id == parid::drive_error_record)
+            drive.status_word &= ~drive_status::ERROR;
+    };
+    drive.status_word |= drive_status::ERROR;
+    drive.cycle(10);
+    EXPECT_EQ(drive.requests.size(), 1u);
+    EXPECT_EQ(axis.message.shown.number, 5100);
+    EXPECT_EQ(axis.message.shown.info, 42u);
+    EXPECT_EQ(axis.status.error, 1);
+    EXPECT_EQ(drive.act(ncMESSAGE, ncACKNOWLEDGE), action_status::accepted);
+    drive.cycle();
+    EXPECT_EQ(axis.status.error, 0);
+}
+
+TEST_F(AxisCommands, TheOverrideFollowsTheAxisStructure)
+{
+    axis.basis_move.speed_override = 5000;
+    drive.cycle(5);
+    ASSERT_EQ(drive.par_ids(), ParIds{parid::override});
+    EXPECT_EQ(drive.requests[0].data, (std::vector<uint8_t>{0x88, 0x13, 0x10, 0x27, 0, 0, 0, 0}));
+    drive.cycle(50);
+    EXPECT_EQ(drive.requests.size(), 1u);
+}
+
+TEST_F(AxisCommands, StatusBitsAreShownOnlyWhenTheyChange)
+{
+    drive.cycle();
+    axis.controller.ready = 0; // by the user program
+    drive.cycle();
+    EXPECT_EQ(axis.controller.ready, 0);
+    drive.status_word |= drive_status::CONTROLLER_ON;
+    drive.cycle();
+    EXPECT_EQ(axis.controller.ready, 1);
+    EXPECT_EQ(axis.controller.on, 1);
+}
+
+} // namespace
+} // namespace nc_manager

@@ -1,0 +1,120 @@
+#include "core/channels/parameter_types.h"
+
+#include "error_numbers.h"
+#include "managed_drive.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+namespace nc_manager
+{
+namespace
+{
+
+struct ParameterTypes : testing::Test
+{
+    ManagedDrive drive;
+    const global_block& manager = drive.manager;
+};
+
+using Bytes = std::vector<uint8_t>;
+
+TEST_F(ParameterTypes, TextBecomesData)
+{
+    struct Case
+    {
+        uint16_t par_id;
+        const char* text;
+        Bytes data;
+    };
+    const Case cases[] = {
+        {parid::controller_command, "0x1F", {0x1F, 0x00}},
+        {parid::controller_command, "65535", {0xFF, 0xFF}},
+        {parid::homing_offset, "-5", {0xFB, 0xFF, 0xFF, 0xFF}},
+        {parid::homing_offset, "0xFFFFFFFF", {0xFF, 0xFF, 0xFF, 0xFF}},
+        {parid::position_gain, "1.5", {0x00, 0x00, 0xC0, 0x3F}},
+        {parid::start_absolute_move, "1000 2", {0xE8, 0x03, 0x00, 0x00, 0x02}},
+        {parid::start_absolute_move, "1000", {0xE8, 0x03, 0x00, 0x00, 0x00}}, // a missing value is 0
+    };
+    for (const Case& c : cases) {
+        uint8_t data[8] = {};
+        uint16_t length = 0;
+        EXPECT_EQ(convert_text_to_wr_dat(manager, c.par_id, c.text, data, length), 0) << c.text;
+        EXPECT_EQ(Bytes(data, data + length), c.data) << c.text;
+    }
+}
+
+TEST_F(ParameterTypes, DataBecomesText)
+{
+    struct Case
+    {
+        uint16_t par_id;
+        Bytes data;
+        const char* text;
+    };
+    const Case cases[] = {
+        {parid::controller_command, {0xFF, 0xFF}, "65535"},
+        {parid::homing_offset, {0xFB, 0xFF, 0xFF, 0xFF}, "-5"},
+        {parid::position_gain, {0x00, 0x00, 0xC0, 0x3F}, "1.5"},
+        {parid::start_absolute_move, {0xE8, 0x03, 0x00, 0x00, 0x02}, "1000 2"},
+        {parid::drive_error_record, {0x0A, 0x00, 0x07, 0x00, 0x00, 0x00}, "10 7"},
+    };
+    for (const Case& c : cases) {
+        Bytes data = c.data;
+        data.resize(8);
+        char text[parameter_text_size];
+        uint16_t length = 0;
+        EXPECT_EQ(convert_rd_dat_to_text(manager, c.par_id, data.data(), text, length), 0) << c.text;
+        EXPECT_STREQ(text, c.text);
+        EXPECT_EQ(length, c.data.size());
+    }
+}
+
+TEST_F(ParameterTypes, DatesCannotBeWrittenAsText)
+{
+    // 5 March 2019, 13:07:42 and 5 hundredths
+    const uint8_t packed[] = {0x26, 0x65, 0x68, 0xF5, 0x05};
+    const calendar_date date = unpack_date_time_t5(packed);
+    EXPECT_EQ(date.year, 2019);
+    EXPECT_EQ(date.month, 3);
+    EXPECT_EQ(date.day, 5);
+    EXPECT_EQ(date.hour, 13);
+    EXPECT_EQ(date.minute, 7);
+    EXPECT_EQ(date.second, 42);
+    EXPECT_EQ(date.hundredths, 5);
+
+    constexpr uint16_t date_of_module = 1011;
+    char text[parameter_text_size];
+    uint16_t length = 0;
+    ASSERT_EQ(convert_rd_dat_to_text(manager, date_of_module, packed, text, length), 0);
+    EXPECT_STREQ(text, "2019/03/05,13:07:42.05");
+    uint8_t data[8];
+    EXPECT_EQ(convert_text_to_wr_dat(manager, date_of_module, text, data, length),
+              error::text_to_data_impossible);
+}
+
+TEST_F(ParameterTypes, BlocksOfTheLibraryShareTheDescriptorsOfTheUsers)
+{
+    ASSERT_NE(ptr_par_desc(manager, 0x8403), nullptr);
+    EXPECT_EQ(ptr_par_desc(manager, 0x8403), ptr_par_desc(manager, 0x0C00));
+    EXPECT_EQ(ptr_par_desc(manager, 0x0C07), ptr_par_desc(manager, 0x0C00));
+}
+
+TEST_F(ParameterTypes, UnknownParametersHaveNoLength)
+{
+    constexpr uint16_t missing = 3071;
+    ASSERT_EQ(ptr_par_desc(manager, missing), nullptr);
+    uint16_t type_and_length[2] = {};
+    info_par_dat(manager, missing, type_and_length);
+    EXPECT_EQ(type_and_length[0], 0xFFFF);
+    EXPECT_EQ(type_and_length[1], 0xFFFF);
+    uint8_t data[8];
+    uint16_t length = 0;
+    EXPECT_EQ(convert_text_to_wr_dat(manager, missing, "1", data, length), error::parameter_id_invalid);
+    EXPECT_NE(ptr_par_desc(manager, 1), nullptr);     // the first
+    EXPECT_NE(ptr_par_desc(manager, 65535), nullptr); // the last, also the key of the padding
+}
+
+} // namespace
+} // namespace nc_manager
