@@ -1,0 +1,129 @@
+#include "core/commands/module_commands.h"
+#include "error_numbers.h"
+#include "managed_drive.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+
+namespace nc_manager
+{
+namespace
+{
+
+/// Cam profiles to an emulated drive, whose mailbox answers one frame a cycle.
+struct CamTransfer : testing::Test
+{
+    ManagedDrive drive;
+    PXC_AcycMailbox mailbox{};
+    std::vector<acyc_par_frame> frames;
+    uint16_t refuse = 0;
+    std::vector<uint8_t> profile = std::vector<uint8_t>(500);
+    ParDataObjRequest request{.length = 500, .data = profile.data(), .index = 5};
+
+    CamTransfer()
+    {
+        std::iota(profile.begin(), profile.end(), 1);
+        drive.node.channel_state[0].mailbox = &mailbox;
+        drive.axis().service.data_address = &request;
+    }
+
+    void run_drive()
+    {
+        for (int i = 0; i < 20; ++i) {
+            if (mailbox.pending) {
+                frames.push_back(mailbox.request);
+                mailbox.response = mailbox.request;
+                if (refuse != 0) {
+                    mailbox.response.par_id = par_id_of_error_answer;
+                    std::memcpy(mailbox.response.data, &refuse, sizeof refuse);
+                }
+                mailbox.response_length = 10;
+                mailbox.pending = 0;
+                mailbox.ready = 1;
+            }
+            drive.cycle();
+        }
+    }
+};
+
+TEST_F(CamTransfer, SendsAProfileInThreeFrames)
+{
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    EXPECT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::busy);
+    run_drive();
+    ASSERT_EQ(frames.size(), 3u);
+    const uint8_t head[] = {5, 0, 0xF4, 1, 0, 0, 0, 0, 0, 0, 0, 0};
+    EXPECT_EQ(frames[0].par_id, parid::cam_data_with_index);
+    EXPECT_EQ(std::memcmp(frames[0].data, head, sizeof head), 0);
+    EXPECT_EQ(std::memcmp(frames[0].data + 12, profile.data(), 240), 0);
+    EXPECT_EQ(frames[1].par_id, parid::write_block_segment);
+    EXPECT_EQ(std::memcmp(frames[1].data, profile.data() + 240, 252), 0);
+    EXPECT_EQ(frames[2].par_id, parid::write_last_block_segment);
+    EXPECT_EQ(std::memcmp(frames[2].data, profile.data() + 492, 8), 0);
+    EXPECT_EQ(frames[2].data[8], 0) << "nothing is read behind the profile";
+    EXPECT_EQ(request.done, 1);
+    EXPECT_EQ(request.result, 500u);
+    EXPECT_EQ(drive.node.acyclic.lock, 0);
+    EXPECT_EQ(drive.node.cam.running, 0);
+
+    request.length = 240;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    run_drive();
+    EXPECT_EQ(frames.size(), 4u);
+    EXPECT_EQ(request.result, 240u);
+}
+
+TEST_F(CamTransfer, ReportsWhatTheDriveOrTheManagerRefuses)
+{
+    refuse = 40;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    run_drive();
+    EXPECT_EQ(frames.size(), 1u);
+    EXPECT_EQ(request.error, 1);
+    EXPECT_EQ(request.done, 0);
+    EXPECT_EQ(drive.axis().message.shown.number, 40);
+    EXPECT_EQ(drive.axis().message.shown.par_id, parid::cam_data_with_index);
+    drive.act(ncMESSAGE, ncACKNOWLEDGE);
+
+    request.index = 0;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    run_drive();
+    EXPECT_EQ(drive.axis().message.shown.number, error::block_index_zero);
+    EXPECT_EQ(drive.node.cam.running, 0);
+}
+
+TEST_F(CamTransfer, ASecondTransferOfTheChannelWaits)
+{
+    ParDataObjRequest second = request;
+    drive.virtual_axis().service.data_address = &second;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD, &drive.virtual_axis_object), action_status::accepted);
+    run_drive();
+    EXPECT_EQ(request.done, 1);
+    EXPECT_EQ(second.done, 1);
+    ASSERT_EQ(frames.size(), 6u);
+    EXPECT_EQ(frames[3].par_id, parid::cam_data_with_index);
+}
+
+TEST_F(CamTransfer, LeavesProfilesInModulesToTheIdleTask)
+{
+    std::strcpy(request.name, "cam1");
+    request.data = nullptr;
+    nc_fifo* queue = nullptr;
+    std::vector<uint8_t> ring(12 + 3 * 16);
+    queue = reinterpret_cast<nc_fifo*>(ring.data());
+    *queue = {0, 12, 12, 60, 16, 0};
+    drive.manager.hprio_commands = queue;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    drive.cycle();
+    EXPECT_EQ(queue->write_offset, 28);
+    EXPECT_EQ(drive.module_object.hprio_step, idle_step::posted);
+    drive.module_object.hprio_step = idle_step::done;
+    drive.cycle();
+    EXPECT_EQ(drive.module_object.hprio_lock, 0);
+    EXPECT_EQ(drive.axis_object.axis_record->transfer.kind, transfer_kind::none);
+}
+
+} // namespace
+} // namespace nc_manager

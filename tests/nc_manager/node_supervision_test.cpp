@@ -1,0 +1,126 @@
+#include "core/channels/node_reinitialisation.h"
+#include "core/commands/command_reset.h"
+#include "core/state/idle_task.h"
+#include "core/state/locks.h"
+#include "error_numbers.h"
+#include "managed_drive.h"
+
+#include <gtest/gtest.h>
+
+namespace nc_manager
+{
+namespace
+{
+
+TEST(NodeSupervision, ReportsLostFramesOnce)
+{
+    ManagedDrive drive(ManagedDrive::powerlink_kind);
+    drive.axis_object.deployed = 1;
+    drive.cycle();
+    drive.silent = true; // with the answers the frames stop
+    drive.cycle(2);
+    EXPECT_EQ(drive.axis().message.errors, 0);
+    drive.cycle();
+    EXPECT_EQ(drive.axis().message.errors, 1);
+    EXPECT_EQ(drive.axis().message.shown.number, error::cyclic_frames_missing);
+    EXPECT_EQ(drive.axis().message.shown.info, 3000u);
+    EXPECT_EQ(drive.node.net_phase, 0);
+    drive.cycle(10);
+    EXPECT_EQ(drive.axis().message.errors, 1);
+
+    drive.silent = false;
+    drive.cycle();
+    EXPECT_EQ(drive.node.missing_frame_error, 0) << "the next loss is reported again";
+}
+
+TEST(NodeSupervision, NeverMissesFramesOfAnEmulatedDrive)
+{
+    ManagedDrive drive;
+    drive.axis_object.deployed = 1;
+    drive.silent = true;
+    drive.cycle(50);
+    EXPECT_EQ(drive.node.net_phase, 90);
+    EXPECT_EQ(drive.axis().message.errors, 0);
+}
+
+/// A node that has dropped out and comes back.
+struct ReturningDrive : testing::Test
+{
+    ManagedDrive drive;
+    drive_node& node = drive.node;
+    const uint32_t fifo = drive.manager.message_fifo;
+
+    ReturningDrive()
+    {
+        node.net_phase = 0;
+        node.cyclic_phase = 0;
+        node.network_initialised = 0;
+        drive.axis_object.group_init = 0x7F;
+        drive.axis().global_init_done = 1;
+    }
+
+    nc_idle_msg next_message()
+    {
+        nc_idle_msg message{};
+        for (int cycles = 0; cycles < 1000; ++cycles) {
+            TK_begin_net_init(drive.manager, node);
+            if (RtkReadFifo(fifo, &message, sizeof message, 0) == 0)
+                return message;
+        }
+        return message;
+    }
+
+    /// What the idle task finds out about the drive.
+    nc_idle_msg start_after(uint16_t boot_state, int16_t reached_step)
+    {
+        EXPECT_EQ(next_message().code, idle_job::read_boot_state);
+        node.boot_state = boot_state;
+        node.net_init_step = reached_step;
+        node.reinit.idle_request = idle_request::answered;
+        return next_message();
+    }
+};
+
+TEST_F(ReturningDrive, GetsOnlyItsParametersWhenItHasKeptRunning)
+{
+    node.settings.automatic_startup_off = 1;
+    const nc_idle_msg start = start_after(32, 800);
+    EXPECT_EQ(start.code, idle_job::network_init);
+    EXPECT_EQ(start.b, 900u);
+    EXPECT_EQ(drive.axis().global_init_done, 1);
+    EXPECT_EQ(drive.axis_object.group_init, 0x7F);
+}
+
+TEST_F(ReturningDrive, IsStartedAgainFromItsBootLoader)
+{
+    const nc_idle_msg start = start_after(16, 800);
+    EXPECT_EQ(start.code, idle_job::network_init);
+    EXPECT_EQ(start.b, 200u);
+    EXPECT_EQ(drive.axis().global_init_done, 0);
+    EXPECT_EQ(drive.axis_object.group_init, 0);
+}
+
+TEST_F(ReturningDrive, WaitsForARequestWhenToldSo)
+{
+    node.settings.automatic_startup_off = 1;
+    EXPECT_EQ(start_after(16, 800).code, idle_job{}) << "no message";
+    EXPECT_EQ(node.node_ready, 1);
+    ASSERT_EQ(drive.act(ncNETWORK, ncINIT), action_status::accepted);
+    EXPECT_EQ(drive.act(ncNETWORK, ncINIT), action_status::refused) << "it is being started";
+    EXPECT_EQ(start_after(16, 800).code, idle_job::network_init);
+}
+
+TEST(CommandReset, DropsACommandThatIsStillBeingPrepared)
+{
+    ManagedDrive drive;
+    nc_object& axis = drive.axis_object;
+    ASSERT_TRUE(sem_alloc(axis.command_lock, drive.manager.command_locks)); // a user task begins an action
+    ResetCommandNcMod(drive.manager, drive.node);
+    EXPECT_TRUE(TestCommandNcMod(drive.manager, drive.node));
+    axis.command_flags |= command_flag::requested; // and queues it
+    EXPECT_FALSE(TestCommandNcMod(drive.manager, drive.node));
+    EXPECT_EQ(axis.command_flags, 0);
+}
+
+} // namespace
+} // namespace nc_manager
