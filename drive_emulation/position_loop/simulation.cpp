@@ -75,7 +75,9 @@ void ctrl_init_sim_on(pxc_axis& axis)
     axis.output.last_step_counter = axis.output.step_counter;
     enc_simu_on(axis, encoder);
     ctrl_enc_chk(axis, false);
-    encoder.position = encoder.filter.output = {};
+    encoder.last_position_in_revolution = encoder.position_in_revolution;
+    encoder.revolution_units = encoder.revolution_remainder = 0;
+    encoder.offset = encoder.position = encoder.filter.output = {};
 }
 
 std::span<const parameter_binding> simulation_parameters()
