@@ -18,7 +18,7 @@ struct ServiceParameter : testing::Test
     nc_service_req& request = drive.axis().service;
 
     // A drive with a text of 40 bytes: its descriptor takes the place of the usual ones.
-    static constexpr uint16_t long_text = 10500;
+    static constexpr uint16_t long_text = 2999;
     static constexpr uint16_t length = 40;
     struct
     {

@@ -78,21 +78,25 @@ placed svc_rd_requ(drive_node& node, nc_object& object, uint16_t par_id)
 }
 
 /// True = still waiting.
-bool svc_resp(drive_node& node, nc_object& object, request_type type)
+bool svc_resp(drive_node& node, nc_object& object, request_type type, uint16_t length)
 {
-    channel_record& channel = channel_of(node, object);
-    const uint8_t* answer = slot_of(node, object).input.response.data;
-    if (uses_cyclic_slot(node)) {
-        if (await_answer(node, object))
-            return true;
-    } else {
-        const uint16_t length = type == write_request ? request_data_size : acyclic_data_size;
-        if (acyc_resp(node, channel.error, node.acyclic.par_id, type, length, channel_number(object)))
-            return true;
-        answer = node.acyclic.response.data;
-    }
-    if (type == read_request)
-        std::memcpy(channel.service_data, answer, request_data_size);
+    return uses_cyclic_slot(node) ? await_answer(node, object)
+                                  : acyc_resp(node, channel_of(node, object).error, node.acyclic.par_id, type,
+                                              length, channel_number(object));
+}
+
+bool svc_wr_resp(drive_node& node, nc_object& object)
+{
+    return svc_resp(node, object, write_request, request_data_size);
+}
+
+bool svc_rd_resp(drive_node& node, nc_object& object)
+{
+    if (svc_resp(node, object, read_request, acyclic_data_size))
+        return true;
+    const uint8_t* answer =
+        uses_cyclic_slot(node) ? slot_of(node, object).input.response.data : node.acyclic.response.data;
+    std::memcpy(channel_of(node, object).service_data, answer, request_data_size);
     return false;
 }
 
@@ -283,19 +287,19 @@ void take_segment(channel_record& channel, bool write)
 
 progress cmd_service(drive_node& node, nc_object& object)
 {
-    const request_type type = is_write(object) ? write_request : read_request;
+    const auto still_waits = is_write(object) ? svc_wr_resp : svc_rd_resp;
     channel_record& channel = channel_of(node, object);
     if (object.command_step == begin)
         return begin_service(node, object);
 
     if (object.command_step == await_first) {
-        if (svc_resp(node, object, type))
+        if (still_waits(node, object))
             return busy;
         if (finish_first_request(node, object) == finished)
             return finished;
     }
     if (object.command_step == await_segment) {
-        if (svc_resp(node, object, type))
+        if (still_waits(node, object))
             return busy;
         if (channel.error.number != 0)
             return fail_service(node, object);

@@ -292,13 +292,15 @@ void init_setup_regler_read_parameter(parameter_list& list, DRX40AXIS_typ& axis,
         init_read_controller_position(list, axis);
     } else if (tuned(15)) {
         init_read_controller_model(list, axis);
-    } else if (tuned(7)) {
-        init_read_controller_speed(list, axis);
-        init_read_controller_isq_filter(list, axis, 0);
-    } else if (tuned(8)) {
-        init_read_controller_isq_filter(list, axis, 1);
-    } else if (tuned(9)) {
-        init_read_controller_isq_filter(list, axis, 2);
+    } else {
+        if (tuned(7)) {
+            init_read_controller_speed(list, axis);
+            init_read_controller_isq_filter(list, axis, 0);
+        }
+        if (tuned(8))
+            init_read_controller_isq_filter(list, axis, 1);
+        if (tuned(9))
+            init_read_controller_isq_filter(list, axis, 2);
     }
 }
 
