@@ -1,0 +1,234 @@
+// Drives on a simulated POWERLINK bus, from power-on to cyclic operation and back.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "configuration_module.h"
+#include "error_numbers.h"
+#include "manager_object.h"
+#include "parameter_ids.h"
+#include "runtime/module_image.h"
+#include "support/drive_images.h"
+#include "support/network_trace_reader.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace bench;
+using namespace test_support;
+using testing::ElementsAre;
+
+namespace
+{
+
+constexpr uint16_t net_phase = 65449;
+constexpr uint8_t drive_type = 8;
+
+class DriveStartup : public testing::Test
+{
+protected:
+    explicit DriveStartup(Settings settings = {.cycles = {{1, 2ms}, {2, 2ms}, {3, 10ms}, {4, 100ms}}})
+        : plc(std::move(settings))
+    {}
+
+    SimulatedDrive& add_drive(uint16_t node)
+    {
+        SimulatedDrive& added = bus.drive(node);
+        added.type = drive_type;
+        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+        return added;
+    }
+
+    nc_cfg_header& configuration()
+    {
+        void* const image = plc.modules().find("drx40cfg")->image;
+        uint32_t start = 0, length = 0;
+        platform::ImageReader(image).section(2, start, length);
+        return *reinterpret_cast<nc_cfg_header*>(static_cast<uint8_t*>(image) + start);
+    }
+
+    /// The common start of all drives has ended, well or not.
+    bool start(Usec limit = 60s)
+    {
+        plc.load({"DRX40MAN"});
+        plc.start();
+        const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+        const bool ended = plc.run_until([&] { return global->startup_done != 0; }, limit);
+        plc.cycles(2); // the axes show it from the next cycle on
+        return ended;
+    }
+
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 2ms);
+    SimulatedDrive& drive = bus.drive(3);
+    std::vector<DRX40AXIS_typ*> axes;
+};
+
+TEST_F(DriveStartup, ColdStartGoesThroughAllPhases)
+{
+    add_drive(3);
+    plc.add(
+        system_module("drx40bsl", 0x2400, {{parid::system_module_boot_loader, 8192, 0x2400, drive_type}}));
+    plc.add(system_module("drx40sys", 0x5240,
+                          {{parid::system_module_operating_system, 65536, 0x5240, drive_type}}));
+    ASSERT_TRUE(start());
+
+    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
+                ElementsAre(1, 9, 20, 10, 31, 41, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+    EXPECT_EQ(drive.get<uint32_t>(parid::stop_min_time_drive_event_bit), 8000u);
+    EXPECT_EQ(plc.logbook().text(), "");
+}
+
+TEST_F(DriveStartup, DifferentOperatingSystemIsDownloaded)
+{
+    add_drive(3);
+    SimulatedDrive& other = add_drive(4);
+    other.type = 4;
+    drive.software.operating_system.version = 0x5230;
+    plc.add(system_module("drx40sys", 0x5240,
+                          {{parid::system_module_operating_system, 757, 0x5241, drive_type}}));
+    ASSERT_TRUE(start());
+
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(drive.software.operating_system.length, 757u);
+    EXPECT_EQ(drive.written(parid::system_module_operating_system), 1);
+    EXPECT_EQ(drive.written(parid::write_block_segment), 3);
+    EXPECT_EQ(drive.written(parid::write_last_block_segment), 1);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 1);
+    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
+                ElementsAre(1, 9, 20, 10, 40, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+
+    EXPECT_EQ(other.written(parid::write_block_segment), 0);
+    EXPECT_THAT(traced_values<uint8_t>(node_information(4), net_phase),
+                ElementsAre(1, 9, 20, 10, 41, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[1]->network.phase, 90) << "there is no image for it, but its version fits";
+    EXPECT_EQ(axes[1]->message.shown.number, error::startup_system_without_this_hardware);
+}
+
+struct FailedDownload
+{
+    const char* name;
+    void (*prepare)(platform::powerlink::DriveSoftware& software, SimulatedDrive& drive,
+                    nc_cfg_header& configuration);
+    uint16_t error;
+};
+
+class DownloadFails : public DriveStartup, public testing::WithParamInterface<FailedDownload>
+{};
+
+TEST_P(DownloadFails, OneDriveStaysOutAndTheOtherStarts)
+{
+    add_drive(3);
+    add_drive(4);
+    drive.software.operating_system.version = 0x5230;
+    bus.drive(4).software.operating_system = {757, 0x5241, {1, 2, 3, 4, 5}};
+    plc.add(system_module("drx40sys", 0x5240,
+                          {{parid::system_module_operating_system, 757, 0x5241, drive_type}}));
+    GetParam().prepare(drive.software, drive, configuration());
+    ASSERT_TRUE(start(200s));
+
+    EXPECT_EQ(axes[0]->message.shown.number, GetParam().error);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_EQ(axes[1]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.errors, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    DriveStartup, DownloadFails,
+    testing::Values(
+        FailedDownload{"BurnError", [](auto& software, auto&, auto&) { software.burning_fails = true; },
+                       error::burn_failed},
+        FailedDownload{"OtherVersionAfterwards",
+                       [](auto& software, auto&, auto&) { software.version_after_burning = 0x5242; },
+                       error::download_data_differ},
+        FailedDownload{"BurnsForEver", [](auto& software, auto&, auto&) { software.burn_time = 100'000'000; },
+                       error::burn_timeout},
+        FailedDownload{"SegmentRefused",
+                       [](auto&, auto& drive, auto&) { drive.refuse(parid::write_block_segment, 19); },
+                       error::download_segment_refused},
+        FailedDownload{"AnnouncementRefused",
+                       [](auto&, auto& drive, auto&) {
+                           drive.script(parid::system_module_operating_system,
+                                        [](const auto& request, auto& answer) {
+                                            if (request.write)
+                                                answer.error = 5;
+                                            return request.write;
+                                        });
+                       },
+                       error::download_init_failed},
+        FailedDownload{"RestartByHandNeeded",
+                       [](auto&, auto&, auto& configuration) { configuration.software_reset = 0; },
+                       error::manual_restart_necessary}),
+    [](const auto& test) { return std::string(test.param.name); });
+
+TEST_F(DriveStartup, SystemGoesToAllDrivesAtOnce)
+{
+    SimulatedDrive* const drives[] = {&add_drive(3), &add_drive(4)};
+    for (SimulatedDrive* each : drives)
+        each->software.operating_system.version = 0x5230;
+    plc.add(system_module("drx40sys", 0x5240,
+                          {{parid::system_module_operating_system, 5000, 0x5241, drive_type}}));
+    configuration().broadcast_download = 1;
+    ASSERT_TRUE(start());
+
+    EXPECT_THAT(traced_values<uint8_t>(6000, 65444), ElementsAre(1));
+    for (const SimulatedDrive* each : drives) {
+        EXPECT_EQ(each->software.operating_system.version, 0x5241);
+        EXPECT_EQ(each->written(parid::write_block_segment), 19);
+    }
+    for (const DRX40AXIS_typ* axis : axes)
+        EXPECT_EQ(axis->network.phase, 90);
+}
+
+TEST_F(DriveStartup, SilentStationDoesNotHoldUpTheOthers)
+{
+    add_drive(3);
+    add_drive(4).force_state(6);
+    ASSERT_TRUE(start());
+
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[1]->network.phase, 0);
+    EXPECT_EQ(axes[1]->message.shown.number, error::acyclic_enable_timeout);
+    EXPECT_EQ(axes[1]->message.shown.info, 45u);
+    EXPECT_THAT(traced_values<uint16_t>(node_error(4), parid::drive_error_record),
+                ElementsAre(error::acyclic_enable_timeout, error::basis_init_aborted));
+}
+
+TEST_F(DriveStartup, MissingStationIsKnownAtOnce)
+{
+    add_drive(3);
+    add_drive(4).power_off();
+    ASSERT_TRUE(start(5s));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.shown.number, error::powerlink_node_missing);
+}
+
+TEST_F(DriveStartup, DataPointsOfTheBootLoaderAndOfTheOperatingSystem)
+{
+    add_drive(3);
+    std::vector<std::string> before_system;
+    const auto names = [] {
+        std::vector<std::string> all;
+        for (const auto& point : platform::stores().powerlink.data_points())
+            if (point.name != "%ID.SYSTIME")
+                all.push_back(point.name);
+        return all;
+    };
+    drive.script(parid::system_change_boot_state, [&](const auto&, auto&) {
+        before_system = names();
+        return false;
+    });
+    ASSERT_TRUE(start());
+    EXPECT_THAT(before_system,
+                ElementsAre("%QBPL1.3.0:SINT[12]", "%IBPL1.3.0:SINT[12]", "%IBPL1.3.12:SINT[4]"));
+    EXPECT_THAT(names(), ElementsAre("%QBPL1.3.0:SINT[12]", "%IBPL1.3.0:SINT[12]", "%IBPL1.3.12:SINT[4]",
+                                     "%IBPL1.3.52:SINT[24]", "%IBPL1.3.16:SINT[16]", "%QBPL1.3.32:SINT[12]",
+                                     "%IBPL1.3.76:SINT[12]", "%IBPL1.3.88:SINT[4]", "%IBPL1.3.128:SINT[24]",
+                                     "%IBPL1.3.92:SINT[16]", "%IDPL1.3.NETTIME"));
+}
+
+} // namespace
