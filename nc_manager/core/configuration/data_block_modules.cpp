@@ -47,7 +47,7 @@ bool send_block(drive_node& node, nc_err_rec& error, uint16_t par_id, const uint
 
 bool transfer_dbl_mod_dat(global_block& manager, drive_node& node, nc_err_rec& error)
 {
-    if (!manager.download.os_started)
+    if (!manager.download.pass)
         return false;
     module_position position;
     nc_mod_props module;

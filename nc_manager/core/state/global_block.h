@@ -179,7 +179,6 @@ struct diagnostics_state
 struct download_state
 {
     uint8_t pass;       ///< some drive is in its boot loader
-    uint8_t os_started; ///< some drive's operating system was started in this start-up
     uint8_t boot_state_change_requested;
     uint8_t boot_state_answered; ///< some drive has answered in the last common reading
     uint8_t modules_present;
