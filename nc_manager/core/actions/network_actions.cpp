@@ -94,6 +94,7 @@ uint16_t start_node(const action_call& call)
         return refuse(call.object, error::network_init_is_active);
     node.reinit.action = call.action;
     node.reinit.request = reinit_request::made;
+    node.cyclic_phase = net_phase::requested;
     SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);
     return action_status::accepted;
 }

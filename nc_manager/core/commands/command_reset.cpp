@@ -77,12 +77,14 @@ void ResetCommandNcMod(global_block& manager, drive_node& node)
 {
     const CriticalSectionGuard guard(manager.global_data);
     for (nc_object& object : objects(node)) {
+        if (!object.enabled)
+            continue; // its locks are held to keep commands away
         if (is_module_object(object)) {
             ResetCommandModObj(object.command_lock, object.command_flags);
             ResetCommandModObj(object.hprio_lock, object.hprio_flags);
             auto& module = *reinterpret_cast<nc_module_object*>(object.user_structure);
             module.command.word &= module_command_word::poll_status | module_command_word::upload_pending;
-        } else if (object.enabled) {
+        } else {
             ResetCommand(object.command_lock, object.command_flags, object.command_step);
             ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
         }

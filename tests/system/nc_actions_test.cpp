@@ -1,0 +1,135 @@
+// NC actions of a user program, through the whole manager, to drives on a simulated POWERLINK bus.
+
+#include "actions.h"
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "error_numbers.h"
+#include "manager_object.h"
+#include "nc_object.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+#include <numeric>
+
+using namespace bench;
+
+namespace
+{
+
+uint16_t act(nc_user_head& structure, uint16_t subject, uint16_t action)
+{
+    nc_object* object = structure.nc_object;
+    return object->action_table->ncaction_hw(object, subject, action);
+}
+
+uint16_t act(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action)
+{
+    return act(axis.head, subject, action);
+}
+
+struct NcActions : testing::Test
+{
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    std::vector<DRX40AXIS_typ*> axes;
+    ncNET_GLOBAL* global = nullptr;
+
+    SimulatedDrive& drive(uint16_t node) { return bus.drive(node); }
+
+    void add_drives(uint16_t count)
+    {
+        for (uint16_t node = 1; node <= count; ++node) {
+            drive(node).type = 8;
+            axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+        }
+    }
+
+    bool all_ready() const
+    {
+        return std::all_of(axes.begin(), axes.end(),
+                           [](const DRX40AXIS_typ* axis) { return axis->network.initialised; });
+    }
+
+    void start()
+    {
+        plc.load({"DRX40MAN"});
+        plc.start();
+        global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+        ASSERT_TRUE(plc.run_until([this] { return all_ready(); }, 60s));
+    }
+};
+
+TEST_F(NcActions, GlobalInitReachesTheDrive)
+{
+    add_drives(1);
+    start();
+    DRX40AXIS_typ& axis = *axes[0];
+    drive(1).set(parid::homing_torque_limit, 0.0f); // real drives know it
+    axis.limits.speed_pos = 1234;
+    axis.basis_move.decel_neg = 77;
+    ASSERT_EQ(act(axis, ncGLOBAL, ncINIT), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return axis.global_init_done != 0; }, 2s));
+    EXPECT_EQ(drive(1).get<float>(parid::max_speed_positive), 1234);
+    EXPECT_EQ(drive(1).get<float>(parid::move_deceleration_negative), 77);
+    EXPECT_EQ(axis.message.errors, 0) << axis.message.shown.number;
+}
+
+TEST_F(NcActions, AStopIsSentAtOnceFromTheNcClass)
+{
+    add_drives(1);
+    start();
+    DRX40AXIS_typ& axis = *axes[0];
+    const auto stops = [&] { return drive(1).written(parid::stop_movement); };
+    const auto cycles_until_sent = [&](int task_class) {
+        const int before = stops();
+        plc.in_cycle(task_class, [&] { EXPECT_EQ(act(axis, ncMOVE, ncSTOP), action_status::accepted); });
+        int cycles = 0;
+        while (stops() == before && cycles < 20) {
+            plc.cycles(1);
+            ++cycles;
+        }
+        plc.run(50ms);
+        return cycles;
+    };
+    plc.run(200ms);
+    const int nc_class = cycles_until_sent(1);
+    const int other_class = cycles_until_sent(2);
+    EXPECT_LT(nc_class, other_class);
+    EXPECT_EQ(axis.message.errors, 0) << axis.message.shown.number;
+}
+
+TEST_F(NcActions, ANetworkRestartTakesAllDrivesOrNone)
+{
+    add_drives(3);
+    start();
+    ASSERT_EQ(act(*axes[1], ncNETWORK, ncINIT), action_status::accepted);
+    EXPECT_EQ(act(global->head, ncNETWORK, ncINIT), action_status::refused);
+    EXPECT_EQ(global->message.shown.number, error::network_init_is_active);
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+    ASSERT_TRUE(plc.run_until([this] { return all_ready(); }, 60s));
+
+    ASSERT_EQ(act(global->head, ncNETWORK, ncINIT), action_status::accepted);
+    EXPECT_EQ(global->startup_progress, 1);
+    EXPECT_EQ(axes[0]->network.phase, 1);
+    EXPECT_EQ(axes[2]->network.initialised, 0);
+    EXPECT_TRUE(plc.run_until([this] { return global->startup_done && all_ready(); }, 60s));
+}
+
+TEST_F(NcActions, ADriveThatReturnsIsStartedAgain)
+{
+    add_drives(2);
+    start();
+    ASSERT_EQ(act(*axes[1], ncENCODER_IF, ncINIT), action_status::accepted); // errors are for drives in use
+    plc.run(100ms);
+    drive(2).power_off();
+    ASSERT_TRUE(plc.run_until([&] { return axes[1]->network.initialised == 0; }, 1s));
+    plc.cycles(2);
+    EXPECT_EQ(axes[1]->message.shown.number, error::cyclic_frames_missing);
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+
+    drive(2).power_on();
+    EXPECT_TRUE(plc.run_until([this] { return all_ready(); }, 60s));
+}
+
+} // namespace
