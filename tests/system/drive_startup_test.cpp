@@ -1,5 +1,6 @@
 // Drives on a simulated POWERLINK bus, from power-on to cyclic operation and back.
 
+#include "actions.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "configuration_module.h"
@@ -54,6 +55,25 @@ protected:
         const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
         const bool ended = plc.run_until([&] { return global->startup_done != 0; }, limit);
         plc.cycles(2); // the axes show it from the next cycle on
+        return ended;
+    }
+
+    uint16_t act(nc_user_head& structure, uint16_t subject, uint16_t action)
+    {
+        uint16_t result = 0xFFFF;
+        nc_object* const object = structure.nc_object;
+        plc.in_cycle(2, [&] { result = object->action_table->ncaction_hw(object, subject, action); });
+        return result;
+    }
+
+    /// All drives once more, as the network action on the manager starts them.
+    bool restart(uint16_t action)
+    {
+        auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+        EXPECT_EQ(act(global->head, ncNETWORK, action), action_status::accepted);
+        plc.cycles(2);
+        const bool ended = plc.run_until([&] { return global->startup_done != 0; }, 60s);
+        plc.cycles(2);
         return ended;
     }
 
@@ -229,6 +249,60 @@ TEST_F(DriveStartup, DataPointsOfTheBootLoaderAndOfTheOperatingSystem)
                                      "%IBPL1.3.52:SINT[24]", "%IBPL1.3.16:SINT[16]", "%QBPL1.3.32:SINT[12]",
                                      "%IBPL1.3.76:SINT[12]", "%IBPL1.3.88:SINT[4]", "%IBPL1.3.128:SINT[24]",
                                      "%IBPL1.3.92:SINT[16]", "%IDPL1.3.NETTIME"));
+}
+
+TEST_F(DriveStartup, RestartLeavesRunningDrivesAlone)
+{
+    add_drive(3);
+    SimulatedDrive& late = add_drive(4);
+    late.power_off();
+    configuration().automatic_startup = 0;
+    ASSERT_TRUE(start());
+    ASSERT_EQ(axes[1]->network.phase, 0);
+    const int resets = drive.written(parid::system_sw_reset);
+
+    late.power_on();
+    plc.run(1s);
+    ASSERT_TRUE(restart(ncINIT));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(drive.written(parid::system_sw_reset), resets);
+    EXPECT_EQ(axes[1]->network.phase, 90);
+}
+
+TEST_F(DriveStartup, RestartOfAllDrivesResetsThem)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    const int resets = drive.written(parid::system_sw_reset);
+    ASSERT_TRUE(restart(ncINIT_WITHOUT_DOWNLOAD));
+    EXPECT_EQ(drive.written(parid::system_sw_reset), resets + 1);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+}
+
+TEST_F(DriveStartup, DriveThatReturnsIsStartedAgain)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 0; }, 1s));
+    plc.run(5s);
+    drive.power_on();
+    EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 30s));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+}
+
+TEST_F(DriveStartup, OneDriveIsStartedOnRequest)
+{
+    add_drive(3);
+    add_drive(4);
+    ASSERT_TRUE(start());
+    const int resets = drive.written(parid::system_sw_reset);
+    ASSERT_EQ(act(axes[0]->head, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.initialised == 0; }, 1s));
+    EXPECT_EQ(axes[1]->network.phase, 90);
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 30s));
+    EXPECT_EQ(drive.written(parid::system_sw_reset), resets + 1);
 }
 
 } // namespace
