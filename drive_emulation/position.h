@@ -30,6 +30,15 @@ inline int32_t truncate(float value)
     return value < 0 ? INT32_MIN : INT32_MAX;
 }
 
+inline int32_t truncate(double value)
+{
+    if (value >= 2147483648.0)
+        return INT32_MAX;
+    if (value <= -2147483649.0)
+        return INT32_MIN;
+    return value == value ? static_cast<int32_t>(value) : 0;
+}
+
 inline void advance(axis_position& position, float distance)
 {
     const float fraction = position.fraction + distance;

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+#include "encoder/position_filter.h"
+#include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
 #include "position.h"
 
@@ -14,25 +16,6 @@ namespace drive_emulation
 struct encod_rec;
 using encoder_function = void (*)(pxc_axis& axis, encod_rec& encoder);
 
-/// Filter and extrapolation of an actual position.
-struct encod_pll
-{
-    axis_position output; ///< parameters 756 and 578
-    axis_position input;
-    float speed;
-    float previous_speed;
-    float k;
-    float c;
-    float extrapolation_time; ///< s
-    float time_constant;      ///< s
-    float w1;
-    float w2;
-    float g1;
-    float g2;
-    float d;
-    bool active;
-};
-
 /// Bits of encod_rec::interface_status.
 namespace encoder_status
 {
@@ -40,6 +23,7 @@ inline constexpr uint32_t life_sign = 1;
 inline constexpr uint32_t not_ok = 2;
 inline constexpr uint32_t counter_jump = 4;
 inline constexpr uint32_t all = 7;
+inline constexpr uint32_t filter_active = 0x8000000; ///< the encoder's own error filter is at work
 } // namespace encoder_status
 
 struct encod_rec
@@ -96,9 +80,10 @@ struct encod_rec
     int32_t home_valid;   ///< 0 or 1
     uint32_t home_status; ///< 0 or 0x200
     uint16_t homings;
+    cycfct_el homing_node; ///< encoder 2 waits for its reference pulse
 
     encod_pll filter;
-    int32_t simulation;
+    bool simulation;
     encoder_function error_info; ///< enters the encoder's errors into the error list
     encoder_function reload;     ///< takes the position from the interface again
 };
@@ -121,9 +106,8 @@ float encod_ref_delta_pos(const encod_rec& encoder);
 /// Units of the revolutions of an absolute encoder.
 void get_pos_revo_sum(pxc_axis& axis, encod_rec& encoder);
 
-void init_fremdachs_pll_32(const axis_position& position, encod_pll& filter);
-void fremdachs_pll_32(axis_position& output, const axis_position& position, encod_pll& filter);
-void sincos_fast(float angle, float& sine, float& cosine);
+/// 1 and the status bit, or neither.
+void set_home_valid(encod_rec& encoder, bool valid);
 
 std::span<const parameter_binding> encoder_parameters();
 

@@ -1,6 +1,7 @@
 #pragma once
-// Homing gives the axis its position: directly, at a switch, at the encoder's reference pulse, at a block or
-// from an absolute encoder.
+// Homing gives the axis its position: directly, at an edge of a switch, at the encoder's reference pulse, at a
+// mechanical block or from an absolute encoder. A search moves the axis from phase to phase; the position is set
+// when the axis stands again.
 
 #include <cstdint>
 #include <span>
@@ -12,42 +13,89 @@
 namespace drive_emulation
 {
 
+/// Parameter 156.
+namespace homing_mode
+{
+inline constexpr uint32_t direct = 0;           ///< at once, or at the next reference pulse
+inline constexpr uint32_t reference_switch = 1; ///< at the edge of one side
+inline constexpr uint32_t any_edge = 2;         ///< of the reference switch
+inline constexpr uint32_t end_switch = 4;
+inline constexpr uint32_t absolute_encoder = 5;
+inline constexpr uint32_t distance_coded = 7;
+inline constexpr uint32_t restore_position = 9;
+inline constexpr uint32_t block = 10;
+inline constexpr uint32_t absolute_encoder_in_range = 133; ///< brings the position between the software ends
+inline constexpr uint32_t distance_coded_in_range = 135;
+inline constexpr uint32_t abort = 255; ///< only encoder 2
+} // namespace homing_mode
+
+/// Bits of parameter 157.
+namespace homing_control
+{
+inline constexpr uint32_t edge_on_negative_side = 1;
+inline constexpr uint32_t start_negative = 2;
+inline constexpr uint32_t reference_negative = 4;
+inline constexpr uint32_t reference_pulse = 8;
+inline constexpr uint32_t no_direction_change = 0x10;
+inline constexpr uint32_t all = 0x1F;
+} // namespace homing_control
+
+enum class homing_phase : uint8_t
+{
+    idle = 0,
+    approach = 1,    ///< towards the switch in the reference direction; after a block: away from it
+    back = 2,        ///< over the edge again, or towards the block
+    edge = 3,        ///< the edge that counts
+    pulse = 4,       ///< the reference pulse that counts
+    stopping = 5,    ///< then the position is set
+    block_found = 6, ///< stopping at the block
+};
+
 struct homing_state
 {
+    // Parameters
     float reference_pulse_distance; ///< encoder revolutions
     int32_t reference_position;
-    float switch_speed;
+    float search_speed;
     float trigger_speed;
     float acceleration;
-    int32_t mode;
-    int32_t mode_bits;
+    uint32_t mode;           ///< homing_mode
+    uint32_t control;        ///< homing_control
     float blocking_distance; ///< encoder revolutions
     float block_lag_error;
     float stop_lag_error;
-    int16_t phase;
-    bool moves; ///< the controller is on, homing moves the axis
-    float speed;
+
+    // The running procedure
+    homing_phase phase;
+    bool moves;            ///< the controller is on, so the axis can be moved
+    bool position_pending; ///< the position is set in the next run
+    bool end_switch_met;
+    bool watches_pulse;
+    uint32_t watched_switches; ///< input_bit
     uint32_t switches_seen;
-    uint32_t watched_switches;
-    bool watch_pulse;
-    bool done;
-    int8_t edge_side;
-    int8_t direction;
-    bool position_pending;
-    bool speed_lowered;
-    bool positive_end_is_reference;
-    bool negative_end_is_reference;
-    axis_position latched;
-    axis_position correction;
-    cycfct_el node;
+    uint32_t reference_input; ///< the switch whose edges are searched
+    int32_t edge_side;        ///< 1 or -1
+    int32_t reference_direction;
+    float speed;
+    axis_position latched;    ///< at the start of the pulse search or at the block
+    axis_position correction; ///< shift that sets the position
     float saved_lag_error_stop;
-    float saved_speed_error_stop;
+    cycfct_el node;
+
+    bool has(uint32_t control_bit) const { return (control & control_bit) != 0; }
 };
 
+/// Command 167.
+void refp_wr_cmd_homing(pxc_axis& axis, const parid_frame* frame);
+/// Runs in each cycle while homing is active.
+void refp_cyclic_action(pxc_axis& axis, void* argument);
 /// A homing movement has come to its end.
 void exec_v_move_ack(pxc_axis& axis);
 /// Ends homing when it is active.
 void stop_refp(pxc_axis& axis);
+
+/// Moves the axis in a direction with the homing acceleration and notes the speed.
+void move_homing(pxc_axis& axis, int32_t direction, float speed);
 
 std::span<const parameter_binding> homing_parameters();
 

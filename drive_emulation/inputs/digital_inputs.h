@@ -21,6 +21,13 @@ inline constexpr uint32_t trigger2 = 0x10;
 inline constexpr uint32_t drive_input = 0x20;
 } // namespace input_bit
 
+/// Times of the last edges, us of the position controller's time. Every edge changes its word.
+struct edge_times
+{
+    uint32_t rising;
+    uint32_t falling;
+};
+
 struct digital_inputs
 {
     uint32_t reference_switch; ///< each state is 0 or the input's bit (460 to 464)
@@ -30,28 +37,34 @@ struct digital_inputs
     uint32_t trigger2;
     uint32_t drive_input;
 
-    uint32_t trigger1_rising; ///< us of the position controller's time; every edge changes the word
-    uint32_t trigger1_falling;
-    uint32_t trigger2_rising;
-    uint32_t trigger2_falling;
-    uint32_t reference_rising;
-    uint32_t reference_falling;
+    edge_times trigger1_edges;
+    edge_times trigger2_edges;
+    edge_times reference_edges;
 
     uint32_t force_enable;
     uint32_t forced_values;
     uint32_t active_level;
     uint32_t quickstop_enable;
     uint32_t quickstop_last;
-    const uint32_t* quickstop_source;
     cycfct_el quickstop_node;
 };
 
 void init_pmod_digio_first(pxc_axis& axis);
 /// An edge that the trigger interface has seen: 0 into the active level, 1 out of it.
 void get_trigger_time(pxc_axis& axis, int trigger, int edge, uint32_t time);
-/// The time word of a trigger event; true when there is no such event. `stamp` may be null to ask only.
+/// The reference switch has been read; `before` was its state in the last cycle.
+void stamp_reference_switch(pxc_axis& axis, uint32_t before);
+/// The time word of a trigger event, null for event 0. True when there is no such event.
+/// `stamp` may be null, to ask only.
 bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event);
+/// The actual position at a time within this or the last cycles.
 int32_t get_trig_latch_pos(const pxc_axis& axis, uint32_t time);
+
+/// The three switches that homing watches.
+inline uint32_t switch_states(const digital_inputs& inputs)
+{
+    return inputs.reference_switch | inputs.positive_end | inputs.negative_end;
+}
 
 std::span<const parameter_binding> digital_input_parameters();
 

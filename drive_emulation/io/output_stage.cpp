@@ -37,7 +37,9 @@ void read_dig_input(pxc_axis& axis)
     const pxc_didoif_pv* bound = axis.interfaces.digital_io.variable;
     const pxc_didoif_pv& switches = bound != nullptr ? *bound : all_off;
     digital_inputs& inputs = axis.inputs;
+    const uint32_t reference_before = inputs.reference_switch;
     read_switch(axis, switches.reference_switch, input_bit::reference_switch, inputs.reference_switch);
+    stamp_reference_switch(axis, reference_before);
     read_switch(axis, switches.positive_limit, input_bit::positive_end, inputs.positive_end);
     read_switch(axis, switches.negative_limit, input_bit::negative_end, inputs.negative_end);
 

@@ -7,6 +7,8 @@
 #include "emulated_parameters.h"
 #include "error_numbers.h"
 #include "position_loop/simulation.h"
+#include "set_values/movement_commands.h"
+#include "set_values/profile_parameters.h"
 
 namespace drive_emulation
 {
@@ -23,7 +25,8 @@ constexpr std::span<const parameter_binding> (*bindings[])() = {
     frame_parameters,         network_parameters,      output_parameters,   position_loop_parameters,
     simulation_parameters,    controller_parameters,   stop_parameters,     brake_parameters,
     set_value_parameters,     virtual_axis_parameters, encoder_parameters,  homing_parameters,
-    digital_input_parameters, trace_parameters,
+    digital_input_parameters, trace_parameters,        profile_parameters,  movement_command_parameters,
+    cam_automat_parameters,
 };
 
 /// An integer of n bytes, extended to 32 bits.

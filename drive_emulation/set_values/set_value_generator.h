@@ -1,62 +1,78 @@
 #pragma once
 // The set-value generator of an axis: a small state machine that produces the set position which the
-// position loop follows.
+// position loop follows. A movement runs in its state function until it has ended; an axis that has reached its
+// target waits for the position loop and then reports it.
 
 #include <cstdint>
 #include <span>
 
 #include "parameters/parameter_table.h"
+#include "set_values/cam_automat.h"
 #include "set_values/profile_generator.h"
 
 namespace drive_emulation
 {
 
-using axis_function = void (*)(pxc_axis& axis);
+/// Ends or redirects a movement some way behind an edge of a digital input.
+struct trigger_stop
+{
+    const uint32_t* stamp; ///< time word of the edge; null = not armed
+    uint32_t stamp_seen;
+    int32_t distance; ///< from the position at the edge to the new target
+};
 
 struct set_value_generator
 {
-    spf_rec profile;  ///< profile.output is the input set position of the position loop (428, 1049)
-    uint16_t command; ///< parameter number of the running command
-    uint32_t in_position_cycles;
+    spf_rec profile;      ///< profile.output is the input set position of the position loop (428, 1049)
+    uint32_t cyclic_bits; ///< parameter 179, composed in each cycle
+
     float in_position_time; ///< s
-    uint32_t cyclic_bits;   ///< parameter 179, composed in each cycle
-    int32_t trigger_stop_distance;
-    int32_t trigger_stop_difference;
-    int32_t trigger_stop_event;
-    int32_t basis_move_mode;
+    int32_t in_position_cycles;
+    int32_t in_position_countdown;
+
     int32_t ignore_limit_switches;
-    uint32_t target_reached; ///< 0 or 1024
-    float sw_end_a_pos;      ///< decelerations of basis movements towards the software ends
-    float sw_end_a_neg;
+    int32_t trigger_stop_distance;   ///< 417
+    int32_t trigger_stop_event;      ///< 418
+    int32_t trigger_stop_difference; ///< 1549, old minus new target
+    int32_t basis_move_mode;         ///< 419
+    trigger_stop armed_trigger;
+
     float max_stop_acceleration;
-    int32_t move_conf_index; ///< 2 to 4: which set the parameters 911 to 916 write
-    int32_t cam_move_conf_index;
-    int32_t command_move_conf_index;
     int32_t stop_event_time; ///< us, least time of the bit "stopped by a drive event"
     float stop_jolt_time;
-    int32_t in_position_countdown;
-    int32_t latched_distance;
-    const uint32_t* trigger_stamp;
-    uint32_t trigger_stamp_seen;
-    axis_function state_function;
-    axis_function cam_cycle;
-    move_para move_conf[3]; ///< sets 2, 3 and 4
-    const move_para* cam_parameters;
-    move_para* command_parameters;
-    bool override_check;
-    const int32_t* pctrl_set_units; ///< cyclic set position of the position controller
-    const float* pctrl_set_fraction;
+
+    move_para move_conf[3]; ///< parameter sets 2, 3 and 4
+    int32_t move_conf_index;
+    int32_t cam_move_conf_index;
+    int32_t command_move_conf_index;
+
+    position_source cyclic_set_position; ///< for movements that bypass the profile
+    cam_automat cam;
 };
 
 void init_sgen_first(pxc_axis& axis);
-/// Step 5 of an axis's cycle: cyclic functions, virtual axis, cam automat, generator.
+/// Step 5 of an axis's cycle: cyclic functions, virtual axis, generator.
 void fctlist_sgen_cycle(pxc_axis& axis);
 /// Ends every movement of the generator at once.
 void stop_sgen_movement(pxc_axis& axis);
 /// Composes parameter 179.
 void update_status_cyclic_bits(pxc_axis& axis);
 
+/// Starts a movement on the profile: the parameter number of its command and start_flag bits.
+/// True when refused; then nothing has changed.
+bool init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode = 0);
+/// The set position has been shifted or set anew: the offset of the actual period follows.
+void sgen_reset_modulo_offset(pxc_axis& axis);
+/// Homing movement: direction 1 or -1, 0 = stop.
+void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration);
+/// The set position follows a parameter, without profile and limits.
+void follow_cyclic_set_position(pxc_axis& axis);
+/// The movement brakes with its own parameters and then ends.
+void halt_basis_movement(pxc_axis& axis);
+
 /// Checks answer true when refused; the response error is written.
+bool check_start_state(pxc_axis& axis);
+bool check_limit_switch(pxc_axis& axis, float direction);
 bool check_wr_move_active(pxc_axis& axis);         ///< 1005 while a movement is active
 bool check_move_active(const pxc_axis& axis);      ///< the same without a response
 bool sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is switched on
@@ -66,9 +82,9 @@ bool cyclic_check_limit_switch(pxc_axis& axis);
 float check_increase_b_sw_end(pxc_axis& axis, spf_rec& record, float deceleration, float time);
 /// Raises the status bit "stopped by a drive event" for its least time.
 void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record);
-void sgen_reset_modulo_offset(pxc_axis& axis);
-/// Homing movement: direction 1 or -1, 0 = stop.
-void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration);
+
+/// Set 0: limits, 1: basis movements, 2 to 4: move configurations.
+move_para& parameter_set(set_value_generator& generator, int32_t index);
 
 std::span<const parameter_binding> set_value_parameters();
 

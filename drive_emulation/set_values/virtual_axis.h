@@ -6,24 +6,29 @@
 #include <span>
 
 #include "parameters/parameter_table.h"
-#include "set_values/set_value_generator.h"
+#include "set_values/cam_automat.h"
+#include "set_values/profile_generator.h"
 
 namespace drive_emulation
 {
 
 struct virtual_axis
 {
-    spf_rec profile;
-    axis_function state_function;
-    float speed; ///< units/s
+    spf_rec profile; ///< profile.limits_apply: the axis has been configured (629)
+    float speed;     ///< units/s
     int32_t stop_conf_index;
-    int32_t configured;
-    uint16_t command; ///< 176 while a stop runs
-    uint8_t stop_ramp[4];
-    bool override_check;
+    uint8_t stop_ramp[4]; ///< stop_ramp::basis or basis_jolt
+    cam_automat cam;
 };
 
 void init_vax1_first(pxc_axis& axis);
+
+/// Starts a movement on the profile, with start_flag bits; true when refused, then nothing has changed.
+bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags);
+/// Stops with a ramp of stop_ramp; `deceleration`, per cycle squared, is for stop_ramp::given.
+void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration = 0);
+/// After an error.
+void abort_movement_vax1(pxc_axis& axis);
 
 std::span<const parameter_binding> virtual_axis_parameters();
 

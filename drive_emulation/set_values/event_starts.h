@@ -1,0 +1,24 @@
+#pragma once
+// Event starts: a movement that begins by itself in the cycle in which a parameter changes from 0 to another value.
+
+#include <cstdint>
+
+#include "set_values/profile_generator.h"
+
+namespace drive_emulation
+{
+
+namespace event_start_mode
+{
+inline constexpr uint32_t off = 0;
+inline constexpr uint32_t once = 1;
+inline constexpr uint32_t after_each_movement = 2; ///< events during the started movement do nothing
+inline constexpr uint32_t always = 3;
+} // namespace event_start_mode
+
+/// Arms or disarms.
+void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode);
+/// The command that an event starts; true when it is none for this axis.
+bool set_event_command(spf_rec& record, uint16_t command);
+
+} // namespace drive_emulation

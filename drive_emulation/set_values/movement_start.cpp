@@ -1,0 +1,322 @@
+#include "set_values/movement_start.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "axis_state.h"
+#include "error_numbers.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+constexpr int32_t highest_override = 20000;
+constexpr float override_scale = 10000.0F;
+constexpr float slow = 0.1F; ///< units/s; slower movements need no way to brake
+constexpr uint32_t cycles_without_target_acceleration = 2;
+
+struct decelerations
+{
+    float pos;
+    float neg;
+};
+
+/// Towards the software ends; the basis set of an axis has its own.
+decelerations towards_sw_ends(const spf_rec& record)
+{
+    if (record.command_set == &record.basis && !record.owner.virtual_axis)
+        return {record.sw_end_a_pos, record.sw_end_a_neg};
+    return {record.command_set->a2_pos, record.command_set->a2_neg};
+}
+
+bool is_limited(const spf_rec& record) { return record.limits_apply && record.command_set == &record.basis; }
+
+bool speeds_exceed_limits(const spf_rec& record, float factor)
+{
+    return factor * record.basis.v_pos > record.limits.v_pos ||
+           factor * record.basis.v_neg > record.limits.v_neg;
+}
+
+bool accelerations_exceed_limits(const spf_rec& record, float factor)
+{
+    const move_para& basis = record.basis;
+    const move_para& limits = record.limits;
+    return factor * basis.a1_pos > limits.a1_pos || factor * basis.a2_pos > limits.a2_pos ||
+           factor * basis.a1_neg > limits.a1_neg || factor * basis.a2_neg > limits.a2_neg;
+}
+
+/// Braking from `speed` takes more than `distance`.
+bool cannot_stop(float speed, float distance, float cycle_deceleration)
+{
+    return distance <= 0 || 2 * distance * cycle_deceleration < speed * speed;
+}
+
+void apply_speed_override(spf_rec& record, float factor)
+{
+    record.max_speed = record.current.v_pos * factor * pxc.tc_cycle_time;
+    record.min_speed = record.current.v_neg * factor * pxc.tc_cycle_time;
+    record.commanded_speed_override = record.commanded_speed * factor;
+}
+
+void apply_acceleration_override(spf_rec& record, float factor)
+{
+    const float per_cycle = factor * pxc.tc_cycle_time * pxc.tc_cycle_time;
+    record.cycle_a1_pos = record.current.a1_pos * per_cycle;
+    record.cycle_a2_pos = record.current.a2_pos * per_cycle;
+    record.cycle_a1_neg = record.current.a1_neg * per_cycle;
+    record.cycle_a2_neg = record.current.a2_neg * per_cycle;
+    record.cycle_sw_end_a_pos = record.current_sw_end_a_pos * per_cycle;
+    record.cycle_sw_end_a_neg = record.current_sw_end_a_neg * per_cycle;
+}
+
+bool select_positioning(pxc_axis& axis, spf_rec& record, bool target_wraps)
+{
+    if (check_sw_hw_end_x_z(axis, record, record.absolute_target))
+        return true;
+    set_target(record, record.absolute_target, target_wraps);
+    // The target is within the ends, so the way there needs no watching.
+    record.move_sw_end_mode = record.sw_end_mode != 0 ? record.sw_end_mode : sw_end_mode::passes_ends;
+    return false;
+}
+
+bool select_speed(pxc_axis& axis, spf_rec& record, uint16_t command, float direction, float speed)
+{
+    if (check_sw_hw_end_v(axis, record, direction))
+        return true;
+    record.commanded_speed = speed * pxc.tc_cycle_time;
+    record.move_type = command;
+    record.move_sw_end_mode = record.sw_end_mode;
+    return false;
+}
+
+bool select_cyclic_position(pxc_axis& axis, spf_rec& record, bool follow)
+{
+    const axis_position target = record.cyclic_position.value();
+    if (check_sw_hw_end_x_z(axis, record, target))
+        return true;
+    record.internal_target = target;
+    record.target = record.cyclic_position;
+    record.target_wraps = true;
+    record.follow = follow;
+    record.target_acceleration_hold = cycles_without_target_acceleration;
+    record.commanded_speed = 0;
+    record.move_type = parid::basis_movements_start_cyclic_position;
+    record.move_sw_end_mode = record.sw_end_mode;
+    return false;
+}
+
+} // namespace
+
+void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value)
+{
+    internal_write_error_fifo(axis, *record.owner.errors, number, value, 0);
+}
+
+bool runs_on_parameters(const spf_rec& record)
+{
+    switch (record.command) {
+    case parid::position_controller_start_cyclic_set_position:
+    case parid::start_homing:
+    case parid::stop_movement:
+    case parid::automat_command: return false;
+    default: return record.state != profile_state::stopped;
+    }
+}
+
+bool check_basis_move_para(const spf_rec& record)
+{
+    if (accelerations_exceed_limits(record, record.acceleration_factor))
+        return refuse(error::move_exceeds_acceleration_limit);
+    return speeds_exceed_limits(record, record.speed_factor) && refuse(error::move_exceeds_speed_limit);
+}
+
+bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg)
+{
+    if (record.sw_end_mode != 0)
+        return false;
+    const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
+    const float speed = record.profile_speed;
+    if (speed > slow * pxc.tc_cycle_time && a_pos * per_cycle < record.cycle_sw_end_a_pos - epsilon &&
+        cannot_stop(speed, far_distance(record.profile, {record.positive_sw_end, 0}), a_pos * per_cycle))
+        return refuse(error::braking_exceeds_positive_sw_end);
+    return speed < -slow * pxc.tc_cycle_time && a_neg * per_cycle < record.cycle_sw_end_a_neg - epsilon &&
+           cannot_stop(speed, far_distance({record.negative_sw_end, 0}, record.profile), a_neg * per_cycle) &&
+           refuse(error::braking_exceeds_negative_sw_end);
+}
+
+bool check_move_para(const spf_rec& record, bool check_limits)
+{
+    if (check_limits && is_limited(record) && check_basis_move_para(record))
+        return true;
+    const decelerations ends = towards_sw_ends(record);
+    return runs_on_parameters(record) && check_b_sw_end(record, ends.pos * record.acceleration_factor,
+                                                        ends.neg * record.acceleration_factor);
+}
+
+bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target)
+{
+    const float way = far_distance(record.output, target);
+    if (!record.owner.virtual_axis && check_limit_switch(axis, way))
+        return true;
+    if (record.sw_end_mode != 0)
+        return false;
+    if (way > epsilon && far_distance({record.positive_sw_end, 0}, target) > 0)
+        return refuse(error::target_beyond_positive_sw_end);
+    return way < -epsilon && far_distance({record.negative_sw_end, 0}, target) < 0 &&
+           refuse(error::target_beyond_negative_sw_end);
+}
+
+bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction)
+{
+    if (!record.owner.virtual_axis && check_limit_switch(axis, direction))
+        return true;
+    if (record.sw_end_mode != 0)
+        return false;
+    if (direction > 0 && far_distance(record.output, {record.positive_sw_end, 0}) <= 0)
+        return refuse(error::target_beyond_positive_sw_end);
+    return direction < 0 && far_distance({record.negative_sw_end, 0}, record.output) <= 0 &&
+           refuse(error::target_beyond_negative_sw_end);
+}
+
+float limit_halt_a2(const spf_rec& record, float deceleration)
+{
+    const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
+    const float highest = limit / record.acceleration_factor;
+    return deceleration >= epsilon && deceleration <= highest ? deceleration : highest;
+}
+
+bool set_v_override_f(spf_rec& record, uint32_t raw)
+{
+    if (raw > highest_override)
+        return refuse(error::value_not_allowed);
+    const float factor = static_cast<float>(raw) / override_scale;
+    if (runs_on_parameters(record)) {
+        if (record.override_check && is_limited(record) && speeds_exceed_limits(record, factor))
+            return refuse(error::move_exceeds_speed_limit);
+        apply_speed_override(record, factor);
+    }
+    record.speed_override = static_cast<int32_t>(raw);
+    record.speed_factor = factor;
+    return false;
+}
+
+bool set_a_override_f(spf_rec& record, uint32_t raw)
+{
+    if (raw == 0 || raw > highest_override)
+        return refuse(error::value_not_allowed);
+    const float factor = static_cast<float>(raw) / override_scale;
+    if (runs_on_parameters(record)) {
+        if (record.override_check && is_limited(record) && accelerations_exceed_limits(record, factor))
+            return refuse(error::move_exceeds_acceleration_limit);
+        if (check_b_sw_end(record, record.current_sw_end_a_pos * factor,
+                           record.current_sw_end_a_neg * factor))
+            return true;
+        apply_acceleration_override(record, factor);
+    }
+    record.acceleration_override = static_cast<int32_t>(raw);
+    record.acceleration_factor = factor;
+    return false;
+}
+
+bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags)
+{
+    switch (command) {
+    case parid::start_absolute_move:
+    case parid::start_relative_move:
+        return select_positioning(axis, record, (flags & start_flag::target_wraps) != 0);
+    case parid::start_positive_move: return select_speed(axis, record, command, 1, record.basis.v_pos);
+    case parid::start_negative_move: return select_speed(axis, record, command, -1, -record.basis.v_neg);
+    case parid::basis_movements_start_cyclic_speed:
+        if (flags & start_flag::force_lag_error) {
+            force_lag_error();
+            return true;
+        }
+        if (select_speed(axis, record, command, *record.cyclic_speed, 1))
+            return true;
+        record.speed_source = record.cyclic_speed;
+        return false;
+    case parid::basis_movements_start_cyclic_position:
+        return select_cyclic_position(axis, record, (flags & start_flag::follow) != 0);
+    default: // halt
+        record.commanded_speed = 0;
+        record.move_type = parid::start_positive_move;
+        record.move_sw_end_mode = record.sw_end_mode;
+        return false;
+    }
+}
+
+void set_target(spf_rec& record, const axis_position& target, bool wraps)
+{
+    record.internal_target = target;
+    record.target = {&record.internal_target.units, &record.internal_target.fraction, &zero_i4};
+    record.target_wraps = wraps;
+    record.follow = false;
+    record.commanded_speed = record.commanded_speed_override = 0;
+    record.move_type = parid::start_absolute_move;
+}
+
+void set_move_para_basis_sgen(spf_rec& record)
+{
+    const decelerations ends = towards_sw_ends(record);
+    record.current = *record.command_set;
+    record.current.v_neg = -record.current.v_neg;
+    record.current_sw_end_a_pos = ends.pos;
+    record.current_sw_end_a_neg = ends.neg;
+    apply_speed_override(record, record.speed_factor);
+    apply_acceleration_override(record, record.acceleration_factor);
+}
+
+void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg)
+{
+    record.cycle_a1_pos = record.cycle_a2_pos = record.cycle_sw_end_a_pos = a_pos;
+    record.cycle_a1_neg = record.cycle_a2_neg = record.cycle_sw_end_a_neg = a_neg;
+}
+
+void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function)
+{
+    record.command = command;
+    record.state = profile_state::moving;
+    record.state_function = state_function;
+    record.movement_active = record.owner.moving;
+    record.target_reached = 0;
+    record.event.status = 0;
+    axis.status_bits = (axis.status_bits & ~record.owner.target_reached) | record.owner.moving;
+}
+
+void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached)
+{
+    record.state = profile_state::stopped;
+    record.state_function = state_stopped_fct;
+    record.movement_active = 0;
+    record.target_reached = target_reached ? record.owner.target_reached : 0;
+    axis.status_bits &= ~(record.owner.moving | record.owner.target_reached);
+    axis.status_bits |= record.target_reached;
+}
+
+void state_stopped_fct(pxc_axis&) {}
+
+bool relative_target(const spf_rec& record, int32_t distance, axis_position& target)
+{
+    const bool continues = record.state == profile_state::moving && is_positioning(record.command);
+    const int32_t base = continues ? record.internal_target.units : record.output.units;
+    target = {base + distance, 0};
+    int32_t units;
+    // Only an endless axis may count over the end of the number range.
+    if (record.sw_end_mode != 0 || !__builtin_add_overflow(base, distance, &units))
+        return false;
+    return refuse(distance > 0 ? error::target_beyond_positive_sw_end : error::target_beyond_negative_sw_end);
+}
+
+bool find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags)
+{
+    for (const start_code& known : codes)
+        if (known.code == code) {
+            flags = known.flags;
+            return false;
+        }
+    return refuse(error::value_not_allowed);
+}
+
+} // namespace drive_emulation

@@ -1,0 +1,109 @@
+#pragma once
+// What it takes to start a movement and to change its speed on the way, alike for the axis and its virtual axis:
+// checks, parameters in force, overrides. Functions that answer bool answer true when refused, with the
+// response error written.
+
+#include <cstdint>
+#include <span>
+
+#include "parameter_ids.h"
+#include "set_values/profile_generator.h"
+
+namespace drive_emulation
+{
+
+/// How a command starts its movement.
+namespace start_flag
+{
+inline constexpr uint32_t without_filters = 1;
+inline constexpr uint32_t without_limit_check = 2; ///< basis parameters and overrides may exceed the limits
+inline constexpr uint32_t follow = 4;              ///< the target's speed is fed forward
+inline constexpr uint32_t force_lag_error = 8;
+inline constexpr uint32_t target_wraps = 16; ///< it was counted from the position, modulo 2^32
+} // namespace start_flag
+
+/// Writes the response error; for use in conditions.
+inline bool refuse(uint16_t number)
+{
+    write_error_resp(number);
+    return true;
+}
+
+/// Into the error list of the axis or of the virtual axis.
+void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value);
+
+/// Acceleration and deceleration of the basis movements, with override, against the limits.
+bool check_basis_move_para(const spf_rec& record);
+/// Whether a running movement still stops at the software ends with these decelerations in units/s^2.
+bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
+/// Whether the parameters may take over a running movement.
+bool check_move_para(const spf_rec& record, bool check_limits);
+bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target);
+bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
+
+/// The deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
+float limit_halt_a2(const spf_rec& record, float deceleration);
+
+bool set_v_override_f(spf_rec& record, uint32_t raw);
+bool set_a_override_f(spf_rec& record, uint32_t raw);
+
+/// Target, sources and move type of a command.
+bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
+/// The profile goes to this target and ends there.
+void set_target(spf_rec& record, const axis_position& target, bool wraps);
+/// Takes the command's parameter set over into the running movement.
+void set_move_para_basis_sgen(spf_rec& record);
+/// Stop and homing movements brake and accelerate with one value per direction, in units per cycle squared.
+void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg);
+
+void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function);
+/// Nothing moves any more; the target may have been reached.
+void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached);
+void state_stopped_fct(pxc_axis& axis);
+
+/// A target counted from the running positioning's target, else from the set position. True when refused.
+bool relative_target(const spf_rec& record, int32_t distance, axis_position& target);
+
+/// Starts a positioning with `start`, which answers true when refused: then the old target stays.
+template <class Start>
+bool start_positioning(spf_rec& record, const axis_position& target, Start start)
+{
+    const axis_position previous = record.absolute_target;
+    record.absolute_target = target;
+    const bool refused = start();
+    if (refused)
+        record.absolute_target = previous;
+    return refused;
+}
+
+/// The values of a start command for cyclic set values, and the flags that they stand for.
+struct start_code
+{
+    uint32_t code;
+    uint32_t flags;
+};
+inline constexpr start_code cyclic_position_codes[] = {
+    {1, 0},
+    {2, start_flag::without_limit_check | start_flag::follow},
+    {3, start_flag::without_limit_check | start_flag::follow | start_flag::without_filters},
+    {260, start_flag::follow},
+};
+inline constexpr start_code cyclic_speed_codes[] = {
+    {2, start_flag::without_limit_check},
+    {3, start_flag::without_limit_check | start_flag::without_filters},
+    {260, 0},
+    {4, start_flag::force_lag_error}, // these two only for an axis with a position loop
+    {5, start_flag::force_lag_error | start_flag::without_limit_check | start_flag::without_filters},
+};
+inline constexpr size_t virtual_cyclic_speed_codes = 3;
+/// True when the code is none of them.
+bool find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags);
+
+/// Movements whose speed and acceleration come from the parameter set.
+bool runs_on_parameters(const spf_rec& record);
+inline bool is_positioning(uint16_t command)
+{
+    return command == parid::start_absolute_move || command == parid::start_relative_move;
+}
+
+} // namespace drive_emulation

@@ -1,0 +1,269 @@
+#include "set_values/profile_generator.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "axis_state.h"
+#include "error_numbers.h"
+#include "parameter_ids.h"
+#include "set_values/movement_start.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+constexpr float braking_reserve = 1.01F;   ///< a profile that is late brakes a little harder than planned
+constexpr float target_window = 0.1F;      ///< units
+constexpr float standstill_speed = 0.1F;   ///< units/s
+constexpr float default_speed = 200000.0F; ///< units/s
+constexpr float default_acceleration = 500000.0F;
+constexpr int32_t default_sw_end = 2000000000;
+constexpr int32_t no_override = 10000;
+constexpr int32_t longest_period = 0x3FFFFFFF;
+
+/// What a movement wants in this cycle: a speed, and how much the speed may change on the way there.
+struct speed_request
+{
+    float speed;
+    float least_change;
+    float greatest_change;
+};
+
+float whole(float value)
+{
+    constexpr float all_whole = 8388608.0F; // from 2^23 on a float has no fraction
+    return value < all_whole ? static_cast<float>(static_cast<int32_t>(value)) : value;
+}
+
+bool is_number(float value)
+{
+    constexpr uint32_t exponent = 0x7F800000;
+    return (std::bit_cast<uint32_t>(value) & exponent) != exponent;
+}
+
+speed_request with_bounds(const spf_rec& record, float speed, bool forward, float reserve)
+{
+    if (forward)
+        return {speed, -reserve * record.cycle_a2_pos, record.cycle_a1_pos};
+    return {speed, -record.cycle_a1_neg, reserve * record.cycle_a2_neg};
+}
+
+/// A movement that stands goes where its request points.
+bool moves_forward(const spf_rec& record, float request)
+{
+    return record.profile_speed != 0 ? record.profile_speed > 0 : request >= 0;
+}
+
+float distance_to_target(const spf_rec& record)
+{
+    return record.target_wraps ? distance(record.profile, record.internal_target)
+                               : far_distance(record.profile, record.internal_target);
+}
+
+speed_request stop_at_target(const spf_rec& record, float distance)
+{
+    const bool forward = moves_forward(record, distance);
+    const float deceleration = forward ? record.cycle_a2_pos : record.cycle_a2_neg;
+    return with_bounds(record, spf_vta(distance, std::copysign(deceleration, distance)), forward,
+                       braking_reserve);
+}
+
+/// Moves along with the target and makes up for the distance to it.
+speed_request follow_target(spf_rec& record, float distance, float target_speed)
+{
+    float target_acceleration = target_speed - record.target_speed;
+    if (record.target_acceleration_hold > 0) {
+        record.target_acceleration_hold--;
+        target_acceleration = 0;
+    }
+    record.target_speed = target_speed;
+
+    const bool forward = moves_forward(record, distance);
+    const float deceleration = forward ? record.cycle_a2_pos : record.cycle_a2_neg;
+    const float closing = distance >= 0 ? std::max(target_acceleration + deceleration, epsilon)
+                                        : std::min(target_acceleration - deceleration, -epsilon);
+    return with_bounds(record, spf_vta(distance, closing) + target_speed, forward, 1);
+}
+
+speed_request towards_target(spf_rec& record)
+{
+    const float to_target = distance_to_target(record);
+    const axis_position last_target = record.internal_target;
+    // A cyclic source may show any float; one that is no number leaves the target where it is.
+    if (const axis_position target = record.target.value(); is_number(target.fraction))
+        record.internal_target = target;
+    if (!record.follow)
+        return stop_at_target(record, to_target);
+    return follow_target(record, to_target, distance(last_target, record.internal_target));
+}
+
+speed_request at_commanded_speed(const spf_rec& record)
+{
+    float speed = record.commanded_speed_override;
+    if (record.move_type == parid::basis_movements_start_cyclic_speed) {
+        const float source = *record.speed_source;
+        speed = is_number(source) ? source * speed : 0;
+    }
+    return with_bounds(record, speed, moves_forward(record, speed), 1);
+}
+
+speed_request requested_speed(spf_rec& record)
+{
+    switch (record.move_type) {
+    case parid::start_absolute_move:
+    case parid::basis_movements_start_cyclic_position: return towards_target(record);
+    default: return at_commanded_speed(record);
+    }
+}
+
+/// The highest speed towards an end that is `distance` away; at least `speed` when that is not too fast.
+float speed_in_front_of_end(float distance, float deceleration, float speed)
+{
+    if (distance <= 0)
+        return 0;
+    // Far away from the end, the cheap bound of the braking distance spares the exact one.
+    const bool far_away = 2 * deceleration * (distance - speed) > speed * speed * braking_reserve;
+    return far_away ? speed : spf_vta(distance, deceleration);
+}
+
+/// Slows down in front of a software end. Answers the error that tells so when the movement ends there.
+uint16_t stop_at_sw_end(const spf_rec& record, speed_request& request)
+{
+    if (record.move_sw_end_mode & sw_end_mode::passes_ends)
+        return 0;
+    const bool cyclic = record.move_type == parid::basis_movements_start_cyclic_position;
+    const float tolerated = cyclic ? pxc.tc_cycle_time : epsilon;
+    if (request.speed >= 0) {
+        const float left = far_distance(record.profile, {record.positive_sw_end, 0});
+        const float highest = speed_in_front_of_end(left, record.cycle_sw_end_a_pos, request.speed);
+        if (request.speed <= highest)
+            return 0;
+        const bool reported = request.speed > highest + tolerated;
+        request.speed = highest;
+        request.least_change = -braking_reserve * record.cycle_sw_end_a_pos;
+        return reported ? error::positive_sw_end_reached : 0;
+    }
+    const float left = far_distance({record.negative_sw_end, 0}, record.profile);
+    const float highest = speed_in_front_of_end(left, record.cycle_sw_end_a_neg, -request.speed);
+    if (-request.speed <= highest)
+        return 0;
+    const bool reported = -request.speed > highest + tolerated;
+    request.speed = -highest;
+    request.greatest_change = braking_reserve * record.cycle_sw_end_a_neg;
+    return reported ? error::negative_sw_end_reached : 0;
+}
+
+float limited_change(const speed_request& request, float speed)
+{
+    return std::max(request.least_change, std::min(request.greatest_change, request.speed - speed));
+}
+
+void stand_still(spf_rec& record)
+{
+    record.profile_speed = record.output_speed = record.output_acceleration = 0;
+}
+
+bool has_run_out(spf_rec& record) { return --record.end_countdown <= 0; }
+
+bool positioning_has_ended(spf_rec& record)
+{
+    if (std::fabs(distance_to_target(record)) >= target_window || !has_run_out(record))
+        return false;
+    record.output = record.profile = record.internal_target;
+    stand_still(record);
+    return true;
+}
+
+bool speed_movement_has_ended(pxc_axis& axis, spf_rec& record, uint16_t sw_end_report)
+{
+    const bool goes_on = record.move_type == parid::basis_movements_start_cyclic_position ||
+                         std::fabs(record.commanded_speed) > epsilon;
+    if (goes_on && (sw_end_report == 0 || record.move_sw_end_mode != 0))
+        return false;
+    if (!has_run_out(record))
+        return false;
+    stand_still(record);
+    if (sw_end_report != 0) {
+        report_error(axis, record, sw_end_report, 0);
+        init_abort_drive_event_bit(axis, record);
+    }
+    return true;
+}
+
+} // namespace
+
+void init_spf_first(spf_rec& record)
+{
+    constexpr move_para defaults{default_speed,        default_speed,        default_acceleration,
+                                 default_acceleration, default_acceleration, default_acceleration};
+    record.limits = record.basis = defaults;
+    record.command_set = &record.basis;
+    record.speed_override = record.acceleration_override = no_override;
+    record.speed_factor = record.acceleration_factor = 1;
+    record.positive_sw_end = default_sw_end;
+    record.negative_sw_end = -default_sw_end;
+    record.zero_vibration_a2 = 0.5F;
+    record.modulo_period = longest_period;
+    record.filters.jerk.length = 1;
+    record.target = record.cyclic_position = {&zero_i4, &zero_r4, &zero_i4};
+    record.speed_source = record.cyclic_speed = &zero_r4;
+    record.event.event = record.event.position = &zero_i4;
+    record.event.speed = &zero_r4;
+}
+
+bool spf_cycle(pxc_axis& axis, spf_rec& record)
+{
+    speed_request request = requested_speed(record);
+    request.speed = std::max(std::min(request.speed, record.max_speed), record.min_speed);
+    const uint16_t sw_end_report = stop_at_sw_end(record, request);
+
+    const float acceleration = limited_change(request, record.profile_speed);
+    record.profile_speed += acceleration;
+    advance(record.profile, record.profile_speed);
+    filter_set_values(record, acceleration);
+
+    if (std::fabs(record.profile_speed) >= standstill_speed * pxc.tc_cycle_time)
+        return false;
+    if (record.move_type == parid::start_absolute_move)
+        return positioning_has_ended(record);
+    return speed_movement_has_ended(axis, record, sw_end_report);
+}
+
+float spf_vta(float s, float a)
+{
+    const float steps = whole(std::sqrt(2 * s / a + 0.25F) - 0.5F);
+    return s / (steps + 1) + steps * a * 0.5F;
+}
+
+float spf_a_ta2_jolt(float s, float a) { return spf_vta(std::fabs(s), a); }
+
+float invspf_delta_x(float v, float a)
+{
+    const float next = v >= 0 ? std::max(v - a, 0.0F) : std::min(v + a, 0.0F);
+    const float ratio = std::fabs(next / a);
+    const float steps = whole(ratio);
+    return std::copysign((steps + 1) * a * (ratio - steps * 0.5F), next);
+}
+
+float invspf_b_ta(float s, float v)
+{
+    const float speed = std::max(std::fabs(v), epsilon);
+    const float way = std::fabs(s);
+    if (way < speed)
+        return speed;
+    const float steps = whole(2 * way / speed - 1);
+    return 2 * (speed - way / (steps + 1)) / steps;
+}
+
+float far_distance(const axis_position& from, const axis_position& to)
+{
+    int32_t units;
+    const float whole_units = __builtin_sub_overflow(to.units, from.units, &units)
+                                  ? static_cast<float>(static_cast<double>(to.units) - from.units)
+                                  : static_cast<float>(units);
+    return whole_units + (to.fraction - from.fraction);
+}
+
+} // namespace drive_emulation

@@ -1,0 +1,21 @@
+#pragma once
+// Parameters that the axis and its virtual axis have alike, each under a number of its own.
+
+#include <span>
+
+#include "parameters/parameter_table.h"
+
+namespace drive_emulation
+{
+
+/// The largest acceleration of a virtual axis.
+inline constexpr float highest_virtual_acceleration = 1e30F;
+
+/// Stores an accepted value in the parameter's own variable.
+void store(pxc_axis& axis, const parid_frame* frame);
+/// Speeds whose way in one cycle fits into whole units; true when refused.
+bool check_speed(float speed);
+
+std::span<const parameter_binding> profile_parameters();
+
+} // namespace drive_emulation

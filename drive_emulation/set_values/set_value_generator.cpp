@@ -1,0 +1,341 @@
+#include "set_values/set_value_generator.h"
+
+#include <algorithm>
+#include <cfloat>
+
+#include "axis_state.h"
+#include "drive_status.h"
+#include "error_numbers.h"
+#include "parameter_ids.h"
+#include "set_values/movement_start.h"
+#include "set_values/position_period.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+constexpr float default_sw_end_deceleration = 500000.0F;
+constexpr float unlimited_acceleration = 1e30F;
+
+/// What a movement does when the trigger comes.
+namespace basis_move_mode
+{
+constexpr int32_t shorten_only = 1; // a positioning never goes further than its target
+constexpr int32_t always = 2;
+} // namespace basis_move_mode
+
+void state_wait_inpos_fct(pxc_axis& axis)
+{
+    if (axis.generator.in_position_countdown-- > 0)
+        return;
+    spf_rec& record = axis.generator.profile;
+    end_movement(axis, record, is_positioning(record.command));
+    if (axis.general_status & general_status::HOMING_ACTIVE)
+        exec_v_move_ack(axis);
+}
+
+/// The profile has ended; the axis follows with the delay of the position loop.
+void wait_for_position(pxc_axis& axis)
+{
+    set_value_generator& generator = axis.generator;
+    generator.profile.state = profile_state::waiting_for_position;
+    generator.profile.state_function = state_wait_inpos_fct;
+    generator.in_position_countdown = axis.loop.fifo.delayed.delay + generator.in_position_cycles;
+}
+
+/// Whether the trigger's target lies behind the one that the positioning has.
+bool is_further(const spf_rec& record, int32_t target)
+{
+    const int32_t old_way = record.internal_target.units - record.output.units;
+    const int32_t difference = target - record.internal_target.units;
+    return old_way >= 0 ? difference > 0 : difference < 0;
+}
+
+void take_trigger_target(pxc_axis& axis, int32_t target)
+{
+    set_value_generator& generator = axis.generator;
+    spf_rec& record = generator.profile;
+    if (record.move_type == parid::start_absolute_move &&
+        generator.basis_move_mode == basis_move_mode::shorten_only && is_further(record, target))
+        return;
+    if (check_sw_hw_end_x_z(axis, record, {target, 0})) {
+        write_error_fifo(axis, error::trigger_distance_exceeds_sw_end);
+        return;
+    }
+    generator.trigger_stop_difference = record.internal_target.units - target;
+    set_target(record, {target, 0}, true);
+    record.command = parid::start_absolute_move;
+    record.move_sw_end_mode |= sw_end_mode::passes_ends;
+    record.end_countdown = filter_run_out(record);
+}
+
+void watch_trigger(pxc_axis& axis)
+{
+    trigger_stop& trigger = axis.generator.armed_trigger;
+    if (trigger.stamp == nullptr || *trigger.stamp == trigger.stamp_seen)
+        return;
+    const uint32_t time = *trigger.stamp;
+    trigger.stamp = nullptr;
+    take_trigger_target(axis, get_trig_latch_pos(axis, time) + trigger.distance);
+}
+
+void state_active_spf_fct(pxc_axis& axis)
+{
+    if (cyclic_check_limit_switch(axis))
+        return;
+    watch_trigger(axis);
+    if (spf_cycle(axis, axis.generator.profile))
+        wait_for_position(axis);
+}
+
+void state_active_homing_fct(pxc_axis& axis)
+{
+    if (spf_cycle(axis, axis.generator.profile))
+        wait_for_position(axis);
+}
+
+void state_pctrl_cyc_set_fct(pxc_axis& axis)
+{
+    spf_rec& record = axis.generator.profile;
+    const axis_position position = axis.generator.cyclic_set_position.value();
+    const float speed = distance(record.output, position);
+    record.output_acceleration = speed - record.output_speed;
+    record.output_speed = speed;
+    record.output = position;
+}
+
+/// True when there is no such mode or event.
+bool find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
+{
+    const set_value_generator& generator = axis.generator;
+    if (mode < 0 || mode > basis_move_mode::always)
+        return refuse(error::value_not_allowed);
+    if (mode == 0)
+        return false;
+    if (set_trig_ts_ptr(axis, &trigger.stamp, static_cast<uint32_t>(generator.trigger_stop_event)))
+        return true;
+    trigger.stamp_seen = trigger.stamp != nullptr ? *trigger.stamp : 0;
+    trigger.distance = generator.trigger_stop_distance;
+    return false;
+}
+
+void stop_ev_bit_cyc_fct(pxc_axis& axis, void* argument)
+{
+    auto& record = *static_cast<spf_rec*>(argument);
+    record.stop_event_time = std::max(record.stop_event_time - static_cast<int32_t>(pxc.tc_cycle_time_us), 0);
+    if (record.stop_event_time > 0 || record.movement_active != 0)
+        return;
+    axis.status_bits &= ~record.owner.event_stop;
+    delete_cycfct_el(axis, record.stop_event_node);
+}
+
+/// Towards one end: the deceleration that a stop needs, when the requested one would not do.
+struct end_approach
+{
+    float speed; ///< towards the end
+    float distance;
+    float deceleration_in_force;
+    float limit; ///< units/s^2
+    uint16_t warning;
+};
+
+float raise_in_front_of_end(const end_approach& end, float deceleration)
+{
+    constexpr float slow = 0.1F; // units/s
+    const float highest = end.limit * pxc.tc_cycle_time * pxc.tc_cycle_time;
+    if (end.speed <= slow * pxc.tc_cycle_time || end.deceleration_in_force <= deceleration + epsilon)
+        return deceleration;
+    const float needed = end.distance > epsilon ? end.speed * end.speed / (2 * end.distance) : highest;
+    if (needed <= deceleration)
+        return deceleration;
+    write_error_resp(end.warning);
+    return std::min(needed, highest);
+}
+
+} // namespace
+
+void init_sgen_first(pxc_axis& axis)
+{
+    set_value_generator& generator = axis.generator;
+    spf_rec& record = generator.profile;
+    record.owner = {&axis.errors, drive_status::MOVING, drive_status::TARGET_REACHED,
+                    drive_status::EVENT_STOP, false};
+    record.limits_apply = 1;
+    record.state_function = state_stopped_fct;
+    record.sw_end_a_pos = record.sw_end_a_neg = default_sw_end_deceleration;
+    init_spf_first(record);
+
+    generator.max_stop_acceleration = unlimited_acceleration;
+    generator.move_conf_index = 2;
+    generator.command_move_conf_index = 1;
+    for (move_para& set : generator.move_conf)
+        set = {0, 0, epsilon, epsilon, epsilon, epsilon};
+    generator.cyclic_set_position = {&zero_i4, &zero_r4, &zero_i4};
+    init_cam_automats(axis);
+    init_parseq_first(axis);
+}
+
+void fctlist_sgen_cycle(pxc_axis& axis)
+{
+    execute_cycfctlist(axis);
+    axis.virtual_axis.profile.state_function(axis);
+    axis.generator.profile.state_function(axis);
+}
+
+void stop_sgen_movement(pxc_axis& axis)
+{
+    end_movement(axis, axis.generator.profile, false);
+    axis.generator.profile.event.status = 0;
+    stop_refp(axis);
+}
+
+void update_status_cyclic_bits(pxc_axis& axis)
+{
+    axis.generator.cyclic_bits = axis.trace.trace_bit | axis.status_bits | axis.controller.status |
+                                 axis.loop.encoder->home_status | axis.controller.drive_ready |
+                                 (axis.brake.output != 0 ? drive_status::BRAKE_RELEASED : 0);
+}
+
+bool init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode)
+{
+    set_value_generator& generator = axis.generator;
+    spf_rec& record = generator.profile;
+    const bool checks_limits = !(flags & start_flag::without_limit_check);
+    trigger_stop trigger{};
+    if (check_start_state(axis) || check_move_para(record, checks_limits) ||
+        find_trigger(axis, basis_move_mode, trigger) || select_basis_move_init(axis, record, command, flags))
+        return true;
+
+    generator.basis_move_mode = basis_move_mode;
+    generator.armed_trigger = trigger;
+    if (basis_move_mode != 0)
+        generator.trigger_stop_difference = 0;
+    init_spf_filter(record, flags & start_flag::without_filters ? filter_choice::none : filter_choice::all);
+    set_move_para_basis_sgen(record);
+    record.override_check = checks_limits;
+    begin_movement(axis, record, command, state_active_spf_fct);
+    return false;
+}
+
+void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration)
+{
+    spf_rec& record = axis.generator.profile;
+    const float cycle_speed = speed * pxc.tc_cycle_time;
+    const float cycle_acceleration = acceleration * pxc.tc_cycle_time * pxc.tc_cycle_time;
+    init_spf_filter(record, filter_choice::all);
+    record.commanded_speed = record.commanded_speed_override = static_cast<float>(direction) * cycle_speed;
+    record.max_speed = cycle_speed;
+    record.min_speed = -cycle_speed;
+    set_cycle_accelerations(record, cycle_acceleration, cycle_acceleration);
+    record.move_type = parid::start_homing;
+    record.move_sw_end_mode = sw_end_mode::passes_ends;
+    axis.generator.armed_trigger.stamp = nullptr;
+    begin_movement(axis, record, parid::start_homing, state_active_homing_fct);
+}
+
+void follow_cyclic_set_position(pxc_axis& axis)
+{
+    init_spf_filter(axis.generator.profile, filter_choice::none);
+    begin_movement(axis, axis.generator.profile, parid::position_controller_start_cyclic_set_position,
+                   state_pctrl_cyc_set_fct);
+}
+
+void halt_basis_movement(pxc_axis& axis)
+{
+    spf_rec& record = axis.generator.profile;
+    record.commanded_speed = record.commanded_speed_override = 0;
+    record.command = record.move_type = parid::halt_movement;
+    record.target_reached = 0;
+    axis.status_bits &= ~record.owner.target_reached;
+}
+
+bool check_start_state(pxc_axis& axis)
+{
+    if (axis.controller.phase == controller_phase::stopping)
+        return refuse(error::move_stop_ramp_active);
+    if (axis.controller.phase != controller_phase::on)
+        return refuse(error::controller_not_on);
+    if (axis.general_status & general_status::HOMING_ACTIVE)
+        return refuse(error::move_homing_active);
+    return axis.loop.encoder->home_status == 0 && axis.generator.profile.sw_end_mode == 0 &&
+           refuse(error::move_axis_not_homed);
+}
+
+bool check_limit_switch(pxc_axis& axis, float direction)
+{
+    if (axis.generator.ignore_limit_switches)
+        return false;
+    if (direction > 0 && axis.inputs.positive_end)
+        return refuse(error::move_positive_limit_switch_closed);
+    return direction < 0 && axis.inputs.negative_end && refuse(error::move_negative_limit_switch_closed);
+}
+
+bool check_wr_move_active(pxc_axis& axis)
+{
+    return check_move_active(axis) && refuse(error::movement_active);
+}
+
+bool check_move_active(const pxc_axis& axis)
+{
+    return axis.generator.profile.state != profile_state::stopped;
+}
+
+bool sgen_check_controller_cmd_on(pxc_axis& axis)
+{
+    return (axis.general_status & general_status::HOMING_ACTIVE) != 0 && refuse(error::homing_is_active);
+}
+
+bool cyclic_check_limit_switch(pxc_axis& axis)
+{
+    const float speed = axis.generator.profile.output_speed;
+    if (axis.generator.ignore_limit_switches)
+        return false;
+    if (speed > epsilon && axis.inputs.positive_end)
+        write_error_fifo(axis, error::positive_limit_switch_reached);
+    else if (speed < -epsilon && axis.inputs.negative_end)
+        write_error_fifo(axis, error::negative_limit_switch_reached);
+    else
+        return false;
+    init_emergency_stop(axis, axis.controller.stop.error_ramp, false);
+    return true;
+}
+
+float check_increase_b_sw_end(pxc_axis&, spf_rec& record, float deceleration, float time)
+{
+    const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
+    const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
+    const float requested =
+        (deceleration >= epsilon && deceleration <= limit ? deceleration : limit) * per_cycle;
+    if (record.sw_end_mode != 0)
+        return requested;
+    const bool at_once = time < pxc.tc_cycle_time;
+    const axis_position& position = at_once ? record.output : record.profile;
+    const float speed = at_once ? record.output_speed : record.profile_speed;
+    if (speed >= 0)
+        return raise_in_front_of_end({speed, far_distance(position, {record.positive_sw_end, 0}),
+                                      record.cycle_sw_end_a_pos, record.limits.a2_pos,
+                                      error::deceleration_increased_positive_sw_end},
+                                     requested);
+    return raise_in_front_of_end({-speed, far_distance({record.negative_sw_end, 0}, position),
+                                  record.cycle_sw_end_a_neg, record.limits.a2_neg,
+                                  error::deceleration_increased_negative_sw_end},
+                                 requested);
+}
+
+void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record)
+{
+    axis.status_bits |= record.owner.event_stop;
+    record.stop_event_time = axis.generator.stop_event_time;
+    enter_cycsysfct(axis, record.stop_event_node, stop_ev_bit_cyc_fct, &record);
+}
+
+move_para& parameter_set(set_value_generator& generator, int32_t index)
+{
+    if (index == 0)
+        return generator.profile.limits;
+    return index == 1 ? generator.profile.basis : generator.move_conf[index - 2];
+}
+
+} // namespace drive_emulation

@@ -1,0 +1,90 @@
+#include "set_values/virtual_axis.h"
+
+#include <algorithm>
+
+#include "axis_state.h"
+#include "drive_status.h"
+#include "error_numbers.h"
+#include "parameter_ids.h"
+#include "set_values/movement_start.h"
+
+namespace drive_emulation
+{
+
+namespace
+{
+
+bool is_stopping(const spf_rec& record)
+{
+    return record.state == profile_state::moving && record.command == parid::stop_movement;
+}
+
+void state_active_spf_fct(pxc_axis& axis)
+{
+    spf_rec& record = axis.virtual_axis.profile;
+    if (spf_cycle(axis, record))
+        end_movement(axis, record, is_positioning(record.command));
+    axis.virtual_axis.speed = record.output_speed * pxc.inv_tc_cycle_time;
+}
+
+} // namespace
+
+void init_vax1_first(pxc_axis& axis)
+{
+    axis.virtual_errors.error_mask = drive_status::VAX_ERROR;
+    axis.virtual_errors.warning_mask = drive_status::VAX_WARNING;
+
+    spf_rec& record = axis.virtual_axis.profile;
+    record.owner = {&axis.virtual_errors, drive_status::VAX_MOVING, drive_status::VAX_TARGET_REACHED,
+                    drive_status::VAX_EVENT_STOP, true};
+    record.state_function = state_stopped_fct;
+    record.sw_end_mode = record.move_sw_end_mode = sw_end_mode::passes_ends;
+    init_spf_first(record);
+    std::ranges::fill(axis.virtual_axis.stop_ramp, static_cast<uint8_t>(stop_ramp::basis_jolt));
+}
+
+bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags)
+{
+    spf_rec& record = axis.virtual_axis.profile;
+    const bool checks_limits = !(flags & start_flag::without_limit_check);
+    if (is_stopping(record))
+        return refuse(error::move_stop_ramp_active);
+    if (check_move_para(record, checks_limits && command != parid::halt_with_deceleration) ||
+        select_basis_move_init(axis, record, command, flags))
+        return true;
+
+    init_spf_filter(record, flags & start_flag::without_filters ? filter_choice::none : filter_choice::all);
+    set_move_para_basis_sgen(record);
+    record.override_check = checks_limits;
+    begin_movement(axis, record, command, state_active_spf_fct);
+    return false;
+}
+
+void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration)
+{
+    spf_rec& record = axis.virtual_axis.profile;
+    record.event.status = 0;
+    if (record.state != profile_state::moving || is_stopping(record))
+        return;
+
+    const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
+    const move_para& set = ramp == stop_ramp::limit ? record.limits : record.basis;
+    init_spf_filter(record, ramp == stop_ramp::basis_jolt ? filter_choice::jerk_only : filter_choice::none);
+    if (ramp == stop_ramp::given)
+        set_cycle_accelerations(record, deceleration, deceleration);
+    else
+        set_cycle_accelerations(record, set.a2_pos * per_cycle, set.a2_neg * per_cycle);
+    record.commanded_speed = record.commanded_speed_override = 0;
+    record.move_type = parid::stop_movement;
+    if (drive_event)
+        init_abort_drive_event_bit(axis, record);
+    begin_movement(axis, record, parid::stop_movement, state_active_spf_fct);
+}
+
+void abort_movement_vax1(pxc_axis& axis)
+{
+    init_movement_stop(axis, true,
+                       axis.virtual_axis.profile.limits_apply ? stop_ramp::limit : stop_ramp::basis);
+}
+
+} // namespace drive_emulation
