@@ -84,6 +84,24 @@ constexpr std::uint8_t length(std::uint16_t par_id)
 """
 
 
+def drive_parameters(tables):
+    """All parameters that a drive may have."""
+    rows = "".join(f"    {{{row.key}, {row.width}}},\n" for row in tables.parameters)
+    return HEAD.format(table="parameters.tsv") + f"""/// Every parameter that a drive may have, by number, with the bytes of its value; for some the drive decides otherwise.
+namespace parid
+{{
+struct drive_parameter
+{{
+    std::uint16_t par_id;
+    std::uint8_t length;
+}};
+
+inline constexpr drive_parameter drive_parameters[] = {{
+{rows}}};
+}}  // namespace parid
+"""
+
+
 def row_flags(access, marks, type_code, segment_length=0):
     """The flags of a row of the emulated drive; whether its variable belongs to an axis is for the code to say."""
     readable, writable = access in ("r", "rw"), access in ("w", "rw")
@@ -136,6 +154,7 @@ HEADERS = {
     "function_block_ids.h": function_block_ids,
     "drive_block_parameters.h": drive_block_parameters,
     "parameter_lengths.h": parameter_lengths,
+    "drive_parameters.h": drive_parameters,
 }
 
 

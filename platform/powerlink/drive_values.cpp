@@ -1,8 +1,9 @@
 #include "powerlink/drive_values.h"
 
 #include <algorithm>
+#include <iterator>
 
-#include "parameter_lengths.h"
+#include "drive_parameters.h"
 
 namespace platform::powerlink
 {
@@ -15,10 +16,10 @@ constexpr size_t no_parameter = SIZE_MAX;
 
 size_t length_of(uint16_t par_id)
 {
-    const auto row =
-        std::lower_bound(parid::fixed_lengths.begin(), parid::fixed_lengths.end(), par_id,
+    const auto* row =
+        std::lower_bound(std::begin(parid::drive_parameters), std::end(parid::drive_parameters), par_id,
                          [](const auto& known, uint16_t wanted) { return known.par_id < wanted; });
-    if (row != parid::fixed_lengths.end() && row->par_id == par_id)
+    if (row != std::end(parid::drive_parameters) && row->par_id == par_id)
         return row->length;
     return par_id >= first_block_parameter ? sizeof(uint32_t) : no_parameter;
 }
