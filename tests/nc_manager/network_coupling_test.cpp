@@ -1,0 +1,128 @@
+#include "core/commands/broadcast_slots.h"
+#include "core/cyclic/coupling_copy.h"
+#include "error_numbers.h"
+#include "managed_drive.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+
+namespace nc_manager
+{
+namespace
+{
+
+using ParIds = std::vector<uint16_t>;
+
+struct NetworkCoupling : testing::Test
+{
+    ManagedDrive drive;
+    DRX40AXIS_typ& other_axis =
+        axis_structure(axis_of(drive.node, 1)); ///< on the second channel of the same drive
+    NetCouplingRequest request{.master_axis = &other_axis,
+                               .par_id = 428,
+                               .send_channel = 1,
+                               .receive_channel = 2,
+                               .interpolation_mode = 4};
+
+    NetworkCoupling()
+    {
+        for (channel_mapping& mapping : drive.node.mapping)
+            mapping.present = 1;
+        nc_net_Init_Basic_PDO_Mapping(drive.node);
+        drive.axis().service.data_address = &request;
+    }
+
+    uint16_t couple(uint16_t action)
+    {
+        drive.requests.clear();
+        request.done = 0;
+        request.error = 0;
+        EXPECT_EQ(drive.act(ncNET_COUPLING, action), action_status::accepted);
+        EXPECT_TRUE(drive.finish());
+        const uint16_t number = drive.axis().message.shown.number;
+        drive.act(ncMESSAGE, ncACKNOWLEDGE);
+        EXPECT_EQ(request.done, number == 0);
+        EXPECT_EQ(request.error, number != 0);
+        return number;
+    }
+};
+
+TEST_F(NetworkCoupling, ADriveSendsAndAnotherListens)
+{
+    EXPECT_EQ(couple(ncSEND), 0);
+    ASSERT_EQ(drive.par_ids(), ParIds{parid::send_data_master1});
+    EXPECT_EQ(drive.requests[0].value<uint16_t>(), 428);
+
+    EXPECT_EQ(couple(ncRECEIVE), 0);
+    ASSERT_EQ(drive.par_ids(), (ParIds{parid::interpolation_mode_master2, parid::receive_config_master2}));
+    EXPECT_EQ(drive.requests[0].data[0], 4);
+    EXPECT_EQ(drive.requests[1].value<uint32_t>(), 0x01E40103u) << "node 3, channel 1, parameter 484";
+    EXPECT_EQ(request.result_par_id, parid::received_position_master2);
+
+    request.interpolation_mode = 255;
+    EXPECT_EQ(couple(ncRECEIVE), 0);
+    EXPECT_EQ(drive.par_ids(), ParIds{parid::receive_config_master2});
+}
+
+TEST_F(NetworkCoupling, RefusesWhatIsNotThere)
+{
+    struct Case
+    {
+        void (*change)(NetCouplingRequest&);
+        uint16_t action;
+        uint16_t number;
+    };
+    const Case cases[] = {
+        {[](auto& r) { r.par_id = 0; }, ncSEND, error::coupling_parameter_id_zero},
+        {[](auto& r) { r.send_channel = 4; }, ncSEND, error::coupling_send_channel_invalid},
+        {[](auto& r) { r.receive_channel = 6; }, ncRECEIVE, error::coupling_receive_channel_invalid},
+        {[](auto& r) { r.master_axis = nullptr; }, ncRECEIVE, error::coupling_sender_invalid},
+    };
+    const NetCouplingRequest good = request;
+    for (const Case& c : cases) {
+        request = good;
+        c.change(request);
+        EXPECT_EQ(couple(c.action), c.number);
+        EXPECT_TRUE(drive.requests.empty());
+    }
+}
+
+/// A receiver on an interface of its own: the manager passes the values on.
+TEST_F(NetworkCoupling, ForwardedValuesTakeThePlacesOfTheBroadcastFrame)
+{
+    uint8_t frame[16] = {};
+    copy_entry table[2] = {};
+    nc_bcast_if broadcast{
+        .cycle_us = 1000, .length = sizeof frame, .buffer = frame, .entry_count = 2, .table = table};
+    broadcast.task_class[0] = {
+        .task_class = 1, .cycle_us = 1000, .coupling = {.entry_size = 8, .kind = 64}, .copies = table};
+    broadcast.task_class[1].copies = table + 2;
+    auto receiver = std::make_unique<drive_node>();
+    receiver->virtual_kind = virtual_drive::emulated;
+    receiver->broadcast = &broadcast;
+    drive.node.network_cycle_us = 1000;
+    drive.node.multiplex_prescale = 1;
+    drive.node.slot[0].input.drive_to_drive[1].position = 4711;
+
+    const forwarded_value value{drive.node, 0, 1};
+    broadcast_place place{};
+    for (uint16_t i = 0; i < 2; ++i) {
+        EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number, 0);
+        EXPECT_EQ(place.bit_offset, 64 * i);
+    }
+    EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number,
+              error::coupling_broadcast_full);
+    EXPECT_EQ(broadcast.task_class[0].copy_count, 2);
+
+    nw_coupling_copy_records(broadcast.task_class[0]);
+    int32_t position = 0;
+    std::memcpy(&position, frame + 8, sizeof position);
+    EXPECT_EQ(position, 4711);
+
+    drive.node.network_cycle_us = 1500;
+    EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number,
+              error::coupling_cycle_times_incompatible);
+}
+
+} // namespace
+} // namespace nc_manager
