@@ -1,0 +1,42 @@
+/// A fixture with the library running on one emulated drive, whose axes are switched on and homed.
+#pragma once
+
+#include "fake_manager.h"
+#include "motion_blocks.h"
+
+#include <gtest/gtest.h>
+
+class LibraryTest : public testing::Test
+{
+protected:
+    LibraryTest()
+    {
+        manager.start_library();
+        manager.power_up();
+    }
+
+    /// Calls a block once in each cycle until the condition holds.
+    template <class Block, class Condition>
+    bool call_until(void (*function)(Block*), Block& block, Condition condition, int cycles = 20)
+    {
+        for (int i = 0; i < cycles; ++i) {
+            function(&block);
+            if (condition())
+                return true;
+            manager.cycle();
+        }
+        return false;
+    }
+
+    /// The drive has reached the target.
+    void end_movement()
+    {
+        axis.movement = {};
+        axis.basis_move.target_reached = 1;
+    }
+
+    FakeManager manager;
+    DRX40AXIS_typ& axis = manager.axis();
+    DRX40AXIS_typ& vax = manager.virtual_axis();
+    motion_library::McObj& object = manager.library_object(axis);
+};
