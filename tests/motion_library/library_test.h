@@ -9,12 +9,6 @@
 class LibraryTest : public testing::Test
 {
 protected:
-    LibraryTest()
-    {
-        manager.start_library();
-        manager.power_up();
-    }
-
     /// Calls a block once in each cycle until the condition holds.
     template <class Block, class Condition>
     bool call_until(void (*function)(Block*), Block& block, Condition condition, int cycles = 20)
@@ -35,7 +29,16 @@ protected:
         axis.basis_move.target_reached = 1;
     }
 
-    FakeManager manager;
+    struct RunningManager : FakeManager
+    {
+        RunningManager()
+        {
+            start_library();
+            power_up();
+        }
+    };
+
+    RunningManager manager;
     DRX40AXIS_typ& axis = manager.axis();
     DRX40AXIS_typ& vax = manager.virtual_axis();
     motion_library::McObj& object = manager.library_object(axis);
