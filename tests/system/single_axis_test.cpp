@@ -1,0 +1,75 @@
+// One emulated axis from power-on to its target, through the manager, the emulated drive and the motion library.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "motion_blocks.h"
+
+#include <gtest/gtest.h>
+
+using namespace bench;
+
+namespace
+{
+
+class SingleAxis : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.program(2, [&] {
+            plc.call(power);
+            plc.call(home);
+            plc.call(move);
+        });
+        plc.start();
+        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << plc.logbook().text();
+        home.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+    }
+
+    void move_to(float position)
+    {
+        move.Execute = false;
+        plc.cycles(1, 2);
+        move.Position = position;
+        move.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    }
+
+    Controller plc;
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis};
+    MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
+};
+
+TEST_F(SingleAxis, MovesToItsTargets)
+{
+    move_to(5000);
+    EXPECT_EQ(axis.status.position, 5000);
+    move_to(-120);
+    EXPECT_EQ(axis.status.position, -120);
+    plc.run(10ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
+    EXPECT_EQ(axis.message.errors + axis.message.warnings, 0);
+    // Emulated drives need no software of their own: the controller only notes that it has none for real ones.
+    EXPECT_EQ(plc.logbook().text(), "10561 (0) warning: 'drx40sys' does not exist on the target system\n");
+}
+
+/// Times and positions are worked out by hand: 0.5 s up to 1000/s over 250, then evenly, then 0.5 s down.
+TEST_F(SingleAxis, KeepsItsProfile)
+{
+    int highest = 0, previous = axis.status.position;
+    const Usec start = plc.clock().now();
+    const int watcher = plc.program(1, [&] {
+        highest = std::max(highest, axis.status.position - previous);
+        previous = axis.status.position;
+    });
+    move_to(2250);
+    plc.end_program(watcher);
+    EXPECT_EQ(highest, 1) << "1000 units/s in a cycle of 1 ms";
+    EXPECT_NEAR(double((plc.clock().now() - start).count()), 2'750'000, 50'000);
+}
+
+} // namespace
