@@ -305,4 +305,70 @@ TEST_F(DriveStartup, OneDriveIsStartedOnRequest)
     EXPECT_EQ(drive.written(parid::system_sw_reset), resets + 1);
 }
 
+struct DriveKind
+{
+    const char* name;
+    void (*prepare)(SimulatedDrive& drive);
+    uint16_t error;
+    uint32_t info;
+};
+
+class KindOfDrive : public DriveStartup, public testing::WithParamInterface<DriveKind>
+{};
+
+TEST_P(KindOfDrive, StartsOrSaysWhyNot)
+{
+    add_drive(3);
+    GetParam().prepare(drive);
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->message.shown.number, GetParam().error);
+    EXPECT_EQ(axes[0]->message.shown.info, GetParam().info);
+    EXPECT_EQ(axes[0]->network.phase, GetParam().error == 0 ? 90 : 0);
+    EXPECT_EQ(axes[0]->hw_info.drive_type, GetParam().error == 0 ? drive.type : 0);
+    EXPECT_EQ(axes[0]->head.drive_version, drive.software.operating_system.version);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    DriveStartup, KindOfDrive,
+    testing::Values(DriveKind{"TellsModulesOverCyclicChannel",
+                              [](SimulatedDrive& drive) { drive.has_identification = false; }, 0, 0},
+                    DriveKind{"TellsModulesOverAcyclicChannel",
+                              [](SimulatedDrive& drive) {
+                                  drive.has_identification = false;
+                                  drive.station_value = 0;
+                              },
+                              0, 0},
+                    DriveKind{"OfTheFirstFamily",
+                              [](SimulatedDrive& drive) {
+                                  drive.has_identification = false;
+                                  drive.station_value = 0;
+                                  drive.type = 1;
+                                  drive.software.boot_loader.version = 1154;
+                              },
+                              0, 0},
+                    DriveKind{"WithoutOperatingSystem",
+                              [](SimulatedDrive& drive) { drive.software.operating_system = {}; },
+                              error::no_operating_system_on_drive, 0},
+                    DriveKind{"WithoutOperatingSystemAndIdentification",
+                              [](SimulatedDrive& drive) {
+                                  drive.software.operating_system = {};
+                                  drive.has_identification = false;
+                              },
+                              error::no_operating_system_on_drive, 0},
+                    DriveKind{"WithOlderRevision",
+                              [](SimulatedDrive& drive) { drive.software.operating_system.version = 0x524F; },
+                              0, 0},
+                    DriveKind{"WithOtherVersion",
+                              [](SimulatedDrive& drive) { drive.software.operating_system.version = 0x5250; },
+                              error::drive_system_version_incompatible, 0x5250},
+                    DriveKind{"ThreeChannelsWithoutMapping", [](SimulatedDrive& drive) { drive.type = 12; },
+                              error::pdo_mapping_missing, 12},
+                    DriveKind{"ThreeChannelsWithMapping",
+                              [](SimulatedDrive& drive) {
+                                  drive.type = 12;
+                                  drive.layout.told = true;
+                              },
+                              0, 0}),
+    [](const auto& test) { return std::string(test.param.name); });
+
 } // namespace

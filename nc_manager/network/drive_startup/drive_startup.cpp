@@ -20,6 +20,7 @@
 #include "network/drive_startup/system_versions.h"
 #include "network/drive_startup/virtual_drive_start.h"
 #include "network/hardware/hardware_information.h"
+#include "network/interfaces/frame_layout.h"
 #include "network/interfaces/interface_setup.h"
 #include "network/interfaces/task_class_functions.h"
 #include "network/interfaces/virtual_interfaces.h"
@@ -192,6 +193,14 @@ void bring_drives_into_boot_loader(global_block& manager)
     }
 }
 
+/// When the controller starts, the stations are not active yet and some cannot tell their frames.
+void read_missing_layouts(global_block& manager)
+{
+    for (drive_node& node : nodes(manager))
+        if (takes_part(node) && !is_virtual(node) && !node.pdo_mapping_defined)
+            nc_net_Init_PDO_Mapping(manager, node, node.init_record);
+}
+
 void read_versions(global_block& manager)
 {
     BootCycPar_GetNcSysModDat_Enable_AllNcMod(manager);
@@ -319,6 +328,7 @@ void BasisInitExecute(global_block& manager, startup_state kind)
     SetNetInitReachedStepAllNcMod(manager, startup_step::boot_loader);
     TestDraxisResetAfterNcSysDL_AllNcMod(manager);
     bring_drives_into_boot_loader(manager);
+    read_missing_layouts(manager);
     read_versions(manager);
     switch_off_failed_nodes(manager);
     if (!manager.download.pass)
