@@ -1,0 +1,275 @@
+// Axes with real interfaces: the test plays the I/O modules behind their variables.
+
+#include "emulated_drive_bench.h"
+#include "emulation_hardware.h"
+
+#include <gtest/gtest.h>
+
+using namespace drive_emulation;
+
+namespace
+{
+
+/// An axis whose modules are alive: all life signs change, the encoder's time stamps advance.
+class HardwareBench : public EmulatedDriveBench
+{
+public:
+    explicit HardwareBench(AX_HwPv hardware, const std::function<void(HardwareBench&)>& prepare = {})
+        : EmulatedDriveBench(Options{.hardware = "gAxis1_HW", .start = false}),
+          drive16(plc.variable<pxc_drvif16_pv>("drive")), encoder(plc.variable<pxc_encif16_pv>("encoder")),
+          inputs(plc.variable<pxc_didoif_pv>("inputs")), trigger(plc.variable<pxc_trigif_ts_pv>("trigger"))
+    {
+        std::strcpy(hardware.DrvIf_PvName, "drive");
+        std::strcpy(hardware.EncIf1_PvName, "encoder");
+        std::strcpy(hardware.DiDoIf_PvName, "inputs");
+        std::strcpy(hardware.TrigIf1_PvName, "trigger");
+        plc.variable<AX_HwPv>("gAxis1_HW") = hardware;
+        drive16.drive_ok = encoder.status = inputs.drive_ready = 1;
+        if (prepare)
+            prepare(*this);
+        EXPECT_EQ(start(), 0);
+        before_cycle = [this] { play_modules(); };
+        write(parid::input_active_level, 31);
+        write(parid::input_quickstop_enable, 0);
+        write(parid::system_change_boot_state, 24);
+        write(parid::lag_error_stop, 1000);
+    }
+
+    pxc_drvif16_pv& drive16;
+    pxc_encif16_pv& encoder;
+    pxc_didoif_pv& inputs;
+    pxc_trigif_ts_pv& trigger;
+    bool drive_alive = true;
+    bool inputs_alive = true;
+
+private:
+    void play_modules()
+    {
+        life_++;
+        if (drive_alive)
+            drive16.life_sign = life_;
+        encoder.life_sign = trigger.life_sign = life_;
+        encoder.time_stamp = static_cast<uint16_t>(system_time);
+        for (uint8_t& sign : inputs.life_sign)
+            if (inputs_alive)
+                sign = life_;
+    }
+    uint8_t life_ = 0;
+};
+
+constexpr AX_HwPv stepper{.EncIf1_Typ = ncPXC_SIM, .DrvIf_Typ = ncPXC_SM16, .DiDoIf_Typ = ncPXC_DIDO};
+constexpr AX_HwPv servo{.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
+
+TEST(Stepper, StepsComeBeforeTheSetPositionByThePrediction)
+{
+    HardwareBench drive(stepper);
+    EXPECT_EQ(drive.write(parid::position_total_delay_time, 0.0625).error(), 0);
+    EXPECT_EQ(drive.write(parid::position_prediction_time, 0.015625).error(), 0);
+    drive.write(parid::stepper_steps_per_motor_rev, 200);
+    drive.write(parid::stepper_units_per_motor_revs, 200);
+    EXPECT_EQ(drive.write(parid::position_controller_encoder_position_parid, 113).error(), 0);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::limit_ignore_sw_ends, 1);
+    EXPECT_EQ(drive
+                  .write(parid::position_controller_cyclic_set_position_parid,
+                         parid::function_block_user_i4_variable1)
+                  .error(),
+              0);
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    drive.cycle(3);
+    EXPECT_TRUE(drive.status() & drive_status::CONTROLLER_ON);
+    EXPECT_EQ(drive.write(parid::position_controller_start_cyclic_set_position, 260).error(), 0);
+    drive.cycle(10);
+    drive.write(parid::function_block_user_i4_variable1, 100);
+    int steps_in_cycle = 0;
+    int position_in_cycle = 0;
+    for (int k = 1; k <= 8; k++, drive.cycle()) {
+        if (steps_in_cycle == 0 && drive.drive16.set_value == 100)
+            steps_in_cycle = k;
+        if (position_in_cycle == 0 && drive.set_position() == 100)
+            position_in_cycle = k;
+    }
+    EXPECT_EQ(steps_in_cycle, 4);
+    EXPECT_EQ(position_in_cycle, 5);
+}
+
+TEST(Delays, AreLimitedAndReadBackInWholeCycles)
+{
+    HardwareBench drive(stepper);
+    EXPECT_EQ(drive.write(parid::position_total_delay_time, 5).error(), error::parameter_limited);
+    EXPECT_EQ(drive.read(parid::position_total_delay_time).r4(), 2.34375F); // 150 cycles
+    drive.write(parid::position_total_delay_time, 0.03125);
+    drive.write(parid::position_prediction_time, 0.078125); // raises the total
+    EXPECT_EQ(drive.read(parid::position_total_delay_time).r4(), 0.078125F);
+    EXPECT_EQ(drive.write(parid::position_total_delay_time, 0.03125).error(),
+              error::total_delay_below_prediction);
+    EXPECT_EQ(drive.read(parid::position_total_delay_time).r4(), 0.078125F);
+    EXPECT_EQ(drive.write(parid::position_prediction_time, -1).error(), error::parameter_limited);
+    EXPECT_EQ(drive.read(parid::position_prediction_time).r4(), 0.0F);
+    drive.write(parid::position_prediction_time, 0.0001); // a time that is not 0 takes one cycle
+    EXPECT_EQ(drive.read(parid::position_prediction_time).r4(), 0.015625F);
+}
+
+void switch_servo_on(HardwareBench& drive)
+{
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::servo_velocity_at_max_output, 65534); // scale 0.5
+    drive.write(parid::position_gain, 1);
+    ASSERT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    drive.cycle(3);
+    ASSERT_TRUE(drive.status() & drive_status::CONTROLLER_ON);
+}
+
+TEST(Servo, OutputFollowsTheLagError)
+{
+    HardwareBench drive(servo);
+    switch_servo_on(drive);
+    drive.encoder.counter = 65533; // -3: the counter wraps
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.set_value, 2); // 1.5 away from zero
+    EXPECT_EQ(drive.read(parid::position_controller_actual_position).i4(), -3);
+    drive.encoder.counter = 3;
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.set_value, -2);
+    drive.write(parid::position_gain, 1e6);
+    EXPECT_EQ(drive.drive16.set_value, -32767);
+    drive.encoder.counter = 65533;
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.set_value, 32767);
+}
+
+TEST(Servo, StopsWhenTheLagErrorExceedsItsLimit)
+{
+    HardwareBench drive(servo);
+    switch_servo_on(drive);
+    drive.encoder.counter = 1000;
+    drive.cycle(2);
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+    drive.encoder.counter = 1001;
+    drive.cycle(2);
+    const Answer entry = drive.read(parid::drive_error_record);
+    EXPECT_EQ(entry.u2(), error::lag_error_stop);
+    EXPECT_EQ(entry.at<float>(2), -1001.0F);
+    drive.cycle(100);
+    EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
+    EXPECT_EQ(drive.drive16.set_value, 0);
+}
+
+TEST(Supervision, ReportsADeadModuleOnce)
+{
+    HardwareBench drive(servo);
+    switch_servo_on(drive);
+    drive.drive_alive = false;
+    drive.cycle();
+    drive.drive_alive = true;
+    drive.cycle(100);
+    EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::drive_module_failed);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), 0);
+
+    drive.drive_alive = drive.inputs_alive = false; // nobody minds while the controller is off
+    drive.cycle(5);
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+    drive.drive_alive = drive.inputs_alive = true;
+
+    switch_servo_on(drive);
+    drive.inputs_alive = false;
+    drive.cycle(100);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::digital_io_module_failed);
+    EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
+}
+
+TEST(Supervision, APowerStageThatDoesNotComeEndsTheSwitchOn)
+{
+    struct Case
+    {
+        uint8_t drive_ok;
+        uint8_t drive_ready;
+        uint16_t error;
+    };
+    for (const Case& c : {Case{0, 1, error::drive_not_ok}, Case{1, 0, error::power_stage_not_ready}}) {
+        HardwareBench drive(servo);
+        drive.drive16.drive_ok = c.drive_ok;
+        drive.inputs.drive_ready = c.drive_ready;
+        EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+        EXPECT_EQ(drive.inputs.enable, 1);
+        drive.cycle(190);
+        EXPECT_FALSE(drive.status() & drive_status::ERROR);
+        drive.cycle(); // 3 s are 192 cycles
+        EXPECT_TRUE(drive.status() & drive_status::ERROR);
+        EXPECT_EQ(drive.inputs.enable, 0);
+        EXPECT_EQ(drive.read(parid::drive_error_record).u2(), c.error);
+        EXPECT_EQ(drive.read(parid::controller_state).u2(), 0);
+    }
+}
+
+TEST(Encoder, CountsOnOverTheEndOfItsCounter)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::encoder1_increments_per_rev, 4000);
+    const int32_t start = drive.read(parid::encoder1_actual_position).i4();
+    // Units per revolution are 10000: 2.5 units for each increment.
+    uint16_t counter = 0;
+    for (int k = 0; k < 100; k++) {
+        drive.encoder.counter = counter = static_cast<uint16_t>(counter + 1000);
+        drive.cycle();
+    }
+    EXPECT_EQ(drive.read(parid::encoder1_actual_position).i4(), start + 250000);
+    for (int k = 0; k < 200; k++) {
+        drive.encoder.counter = counter = static_cast<uint16_t>(counter - 1000);
+        drive.cycle();
+    }
+    EXPECT_EQ(drive.read(parid::encoder1_actual_position).i4(), start - 250000);
+}
+
+TEST(Encoder, ItsErrorsAreReportedAndKeepTheControllerOff)
+{
+    HardwareBench drive(servo);
+    drive.cycle(3);
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+    drive.encoder.status = 0;
+    drive.cycle();
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::encoder_disturbed);
+    EXPECT_FALSE(drive.status() & drive_status::DRIVE_READY);
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), error::drive_not_ready_for_on);
+    drive.encoder.status = 1;
+    drive.cycle(2);
+    EXPECT_TRUE(drive.status() & drive_status::DRIVE_READY);
+    while (drive.read(parid::drive_error_record).u2() != 0) {}
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+}
+
+TEST(Servo, MovesItsEncoderInSimulationMode)
+{
+    HardwareBench drive(servo);
+    EXPECT_EQ(drive.write(parid::simulation_command, 258).error(), 0);
+    drive.write(parid::servo_velocity_at_max_output, 32767);
+    drive.write(parid::position_gain, 32);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    EXPECT_EQ(drive.inputs.enable, 0);
+    drive.cycle(3);
+    EXPECT_EQ(drive.write(parid::start_homing, {0, 0, 0}).error(), 0);
+    drive.write(parid::move_speed_positive, 640);
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {500, 0}).error(), 0);
+    drive.cycle(300);
+    EXPECT_NEAR(drive.read(parid::position_controller_actual_position).i4(), 500, 1);
+    EXPECT_EQ(drive.drive16.set_value, 0); // the hardware rests
+    EXPECT_TRUE(drive.status() & drive_status::TARGET_REACHED);
+}
+
+TEST(Trigger, ALifelessModuleLosesItsEdges)
+{
+    AX_HwPv hardware = servo;
+    hardware.TrigIf1_Typ = ncPXC_TRIG_TS;
+    HardwareBench drive(hardware);
+    drive.cycle(2);
+    drive.trigger.level = 1;
+    drive.trigger.edge_counter[0]++;
+    drive.trigger.edge_time[0] = static_cast<uint16_t>(drive.system_time + 10000);
+    drive.cycle();
+    EXPECT_TRUE(drive.status() & drive_status::TRIGGER1);
+    EXPECT_EQ(drive.axis().inputs.trigger1_edges.rising, drive.system_time - 5625);
+}
+
+} // namespace
