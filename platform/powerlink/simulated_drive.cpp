@@ -32,12 +32,17 @@ std::string error_data(const Answer& answer) { return bytes_of(answer.error) + b
 
 // ---- Life
 
-void SimulatedDrive::power_on(uint16_t state_after_start) { restart(state_after_start); }
+void SimulatedDrive::power_on(uint16_t state_after_start)
+{
+    software.reset(now_);
+    restart(state_after_start);
+}
 
 void SimulatedDrive::power_off()
 {
     state_ = node_state::absent;
     restarting_ = false;
+    pending_.clear();
 }
 
 void SimulatedDrive::restart(uint16_t state_after_start)
