@@ -75,7 +75,7 @@ public:
         node.cycles_per_100ms = 101;
         node.cyclic_timeout_cycles = 20;
         node.acyclic_timeout_us = 10000;
-        node.missing_frame_limit = 2;
+        node.cyclic_response_delay = 2;
         node.net_phase = 90;
         node.cyclic_phase = 90;
         node.network_initialised = 1;

@@ -26,8 +26,8 @@ struct NetworkCoupling : testing::Test
 
     NetworkCoupling()
     {
-        for (channel_mapping& mapping : drive.node.mapping)
-            mapping.present = 1;
+        for (channel_record& channel : drive.node.channel_state)
+            channel.exists = 1;
         nc_net_Init_Basic_PDO_Mapping(drive.node);
         drive.axis().service.data_address = &request;
     }

@@ -35,8 +35,8 @@ protected:
         drive.manager.network_coupling.interfaces = &interface;
         drive.manager.network_coupling.powerlink = &broadcast;
         EXPECT_FALSE(nc_net_read_plk_fkt(drive.manager));
-        for (channel_mapping& mapping : node.mapping)
-            mapping.present = 1;
+        for (channel_record& channel : node.channel_state)
+            channel.exists = 1;
     }
 
     ManagedDrive drive{ManagedDrive::powerlink_kind};
@@ -128,7 +128,7 @@ TEST_F(RealNode, MappedObjectsReplaceTheBasicLayout)
     EXPECT_EQ(node.mapping[1].part.monitor.offset, 200);
     EXPECT_EQ(node.mapping[1].part.monitor.length, 16);
     EXPECT_EQ(node.mapping[1].variable_layout, 1);
-    EXPECT_EQ(node.mapping[2].present, 0);
+    EXPECT_EQ(node.channel_state[2].exists, 0);
     EXPECT_EQ(axis_structure(node.first_object[2]).message.shown.number, error::channel_without_pdo);
     EXPECT_EQ(drive.axis().message.errors, 0);
 }

@@ -33,12 +33,12 @@ void watch_frames(drive_node& node)
     }
     if (node.missing_frame_error || (node.network_flags & frames_not_supervised))
         return;
-    if (node.missing_frames <= node.missing_frame_limit)
+    if (node.missing_frames <= node.cyclic_response_delay)
         ++node.missing_frames;
-    if (node.missing_frames <= node.missing_frame_limit || !node.network_initialised)
+    if (node.missing_frames <= node.cyclic_response_delay || !node.network_initialised)
         return;
 
-    const nc_err_rec lost{0, error::cyclic_frames_missing, (node.missing_frame_limit + 1) * node.cycle_us};
+    const nc_err_rec lost{0, error::cyclic_frames_missing, (node.cyclic_response_delay + 1) * node.cycle_us};
     if (node.in_use)
         write_err_rec_into_NcObjects_and_NetTrace(node, lost, nullptr);
     else

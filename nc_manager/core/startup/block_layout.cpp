@@ -194,7 +194,6 @@ void lay_out_node(drive_node& node, uint8_t number, const interface_record& inte
         node.channel_state[channel].exists = 1;
         node.channel_state[channel].virtual_axis_enabled = 1;
         node.channel_state[channel].number = channel;
-        node.mapping[channel].present = 1;
         node.status[channel].trace_code = status_trace_code;
         node.status[channel].traced_word = UINT32_MAX;
     }

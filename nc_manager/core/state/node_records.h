@@ -141,7 +141,6 @@ struct safety_frame
 
 struct channel_mapping
 {
-    uint8_t present;
     uint8_t variable_layout;
     nc_pdo_map_par part;
     char safety_device[52];

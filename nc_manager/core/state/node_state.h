@@ -80,9 +80,8 @@ struct drive_node_fields
     uint32_t frame_counter_handle;
     uint32_t seen_frame_counter;
     uint8_t new_frame;
-    uint8_t missing_frames;
+    uint16_t missing_frames;
     uint8_t missing_frame_error;
-    uint16_t missing_frame_limit;
     uint8_t in_use; ///< an NC action has reached the node
     uint8_t commanded;
     uint8_t library_present;
@@ -112,7 +111,7 @@ struct drive_node_fields
     uint32_t message_channel;
     uint32_t acyclic_timeout_us;
     uint16_t cyclic_timeout_cycles;
-    uint16_t cyclic_response_delay; ///< cycles
+    uint16_t cyclic_response_delay; ///< cycles until an answer; so many frames may also be missing
     uint8_t net_cycle_enabled;
     uint8_t net_cycle_task_class;
     uint8_t node_info[40]; ///< of the driver, for the task that copies the frames of the network cycle

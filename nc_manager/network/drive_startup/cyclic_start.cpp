@@ -87,7 +87,7 @@ void add_simulation_modes(const drive_node& node, boot_parameter_list& list)
 {
     for (uint8_t channel = 0; channel < node.drive_channels; ++channel) {
         const channel_record& state = node.channel_state[channel];
-        if (!node.mapping[channel].present || !state.simulation_on)
+        if (!node.channel_state[channel].exists || !state.simulation_on)
             continue;
         // A simulated drive starts each further channel by itself.
         if (channel > 0)
@@ -99,7 +99,7 @@ void add_simulation_modes(const drive_node& node, boot_parameter_list& list)
 void add_trace_length_reads(const drive_node& node, boot_parameter_list& list)
 {
     for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
-        if (!node.mapping[channel].present)
+        if (!node.channel_state[channel].exists)
             continue;
         auto* object = reinterpret_cast<nc_module_object*>(module_object_of(node, channel).user_structure);
         add_read(list, parid::trace_max_length, 4, &object->trace.max_data_length).channel = channel;
@@ -153,7 +153,7 @@ void BootCycPar_InitDraxisDefaultValues_NcMod_Init(drive_node& node, boot_parame
     if (!node.settings.keep_live_sign_time)
         add_write(list, parid::live_sign_time, 4, 0);
     for (uint8_t channel = 0; channel < node.drive_channels; ++channel) {
-        if (node.mapping[channel].present)
+        if (node.channel_state[channel].exists)
             add_write(list, parid::stop_min_time_drive_event_bit, 4, shortest_stop_time(node)).channel =
                 channel;
     }
@@ -206,7 +206,7 @@ uint16_t BootCycPar_ReadParTestCycComm(drive_node& node, nc_err_rec& error)
     boot_parameter_list& list = node.boot_parameters;
     clear(list);
     for (uint8_t channel = 0; channel < channels_per_node; ++channel)
-        if (node.mapping[channel].present)
+        if (node.channel_state[channel].exists)
             add_read(list, parid::trace_max_length, 4).channel = channel;
     while (BootCycParTransfer(node, list, error))
         nc_sleep_minimim_time();

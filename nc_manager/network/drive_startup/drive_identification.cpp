@@ -103,7 +103,7 @@ void choose_simulated_channels(drive_node& node)
     }
     for (uint8_t channel = 0; channel < node.drive_channels; ++channel)
         if (!node.channel_state[channel].emulated_axis)
-            node.mapping[channel].present = 0;
+            node.channel_state[channel].exists = 0;
 }
 
 void count_drive_channels(drive_node& node)
@@ -117,7 +117,7 @@ void count_drive_channels(drive_node& node)
 
 void drop_absent_channels(drive_node& node)
 {
-    while (node.drive_channels > 0 && !node.mapping[node.drive_channels - 1].present)
+    while (node.drive_channels > 0 && !node.channel_state[node.drive_channels - 1].exists)
         --node.drive_channels;
 }
 
@@ -217,11 +217,11 @@ void init_ncmod_max_channel(drive_node& node)
     count_drive_channels(node);
     for (nc_object& object : objects(node)) {
         if (object.channel >= node.drive_channels) {
-            node.mapping[object.channel].present = 0;
+            node.channel_state[object.channel].exists = 0;
             write_err_rec_if_nc_object_in_QD_Project(
                 node, object, {0, error::axis_channel_not_on_drive, node.drive_channels});
         }
-        object.channel_present = node.mapping[object.channel].present;
+        object.channel_present = node.channel_state[object.channel].exists;
         object.channel_absent = !object.channel_present;
     }
     if (!is_virtual(node))

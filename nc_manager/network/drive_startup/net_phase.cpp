@@ -69,7 +69,7 @@ void release_node(drive_node& node)
     node.objects_enabled = 1;
     node.cyclic_phase = net_phase::ready;
     for (nc_object& object : objects(node))
-        if (node.mapping[object.channel].present)
+        if (node.channel_state[object.channel].exists)
             enable(object);
     node.net_init_step = startup_step::ready;
     node.startup_lock = 0;
@@ -113,7 +113,7 @@ void show_in_axis(const drive_node& node, nc_object& object)
 {
     axis_network& shown = reinterpret_cast<DRX40AXIS_typ*>(object.user_structure)->network;
     const bool real = object.object_type == nc_object_type::axis;
-    if (!node.mapping[object.channel].present) {
+    if (!node.channel_state[object.channel].exists) {
         shown.initialised = 0;
         shown.phase = 0;
         shown.os_started = 0;
@@ -138,7 +138,7 @@ void show_in_axis(const drive_node& node, nc_object& object)
 void show_in_module_object(const drive_node& node, nc_object& object)
 {
     auto& shown = *reinterpret_cast<nc_module_object*>(object.user_structure);
-    if (!node.mapping[object.channel].present) {
+    if (!node.channel_state[object.channel].exists) {
         shown.net_phase = 0;
         shown.net_initialised = 0;
     } else if (node.net_phase != net_phase::ready) {

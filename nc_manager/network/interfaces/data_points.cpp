@@ -165,7 +165,7 @@ bool nc_net_CECreate_NcMod(global_block& manager, drive_node& node, nc_err_rec& 
     if (choose_parameter_frames(manager, node, error, frames))
         return true;
     for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
-        if (!node.mapping[channel].present)
+        if (!node.channel_state[channel].exists)
             continue;
         if (frames.as_data_points && create_parameter_points(node, error, channel, frames.task_class))
             return true;

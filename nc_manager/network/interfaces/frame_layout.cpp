@@ -103,7 +103,7 @@ void switch_channel_off(drive_node& node, uint8_t channel)
     for (nc_object& object : objects(node))
         if (object.channel == channel)
             write_err_rec_if_nc_object_in_QD_Project(node, object, {0, error::channel_without_pdo, 0});
-    node.mapping[channel].present = 0;
+    node.channel_state[channel].exists = 0;
 }
 
 bool differs_from_basic_layout(const nc_pdo_map_par& part, uint8_t channel)
@@ -127,7 +127,7 @@ bool nc_net_Init_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec
 void nc_net_Init_Basic_PDO_Mapping(drive_node& node)
 {
     for (uint8_t channel = 0; channel < channels_per_node; ++channel)
-        if (node.mapping[channel].present)
+        if (node.channel_state[channel].exists)
             node.mapping[channel].part = basic_layout(channel);
 }
 
@@ -152,7 +152,7 @@ bool nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, n
 
     bool variable = false;
     for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
-        if (!node.mapping[channel].present)
+        if (!node.channel_state[channel].exists)
             continue;
         if (read_channel(node, error, channel, name))
             return true;

@@ -90,10 +90,10 @@ void share_out(drive_node& node, const frame_answer& answer, safety_frame common
                safety_frame channel_mapping::*member)
 {
     uint16_t place = 0;
-    for (channel_mapping& mapping : node.mapping) {
-        if (!mapping.present)
+    for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
+        if (!node.channel_state[channel].exists)
             continue;
-        safety_frame& frame = mapping.*member;
+        safety_frame& frame = node.mapping[channel].*member;
         const uint32_t handle = frame.handle;
         frame = common;
         frame.handle = handle;
@@ -186,7 +186,7 @@ void nc_net_Init_KTF_PDO_Mapping(global_block& manager, drive_node& node)
 
     for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
         channel_mapping& mapping = node.mapping[channel];
-        if (!mapping.present) {
+        if (!node.channel_state[channel].exists) {
             mapping.safety_out.status = mapping.safety_in.status = action_status::channel_missing;
             continue;
         }
