@@ -22,7 +22,7 @@ namespace
 {
 
 constexpr uint16_t net_phase = 65449;
-constexpr uint8_t drive_type = 8;
+constexpr uint8_t type = 8;
 
 class DriveStartup : public testing::Test
 {
@@ -34,7 +34,7 @@ protected:
     SimulatedDrive& add_drive(uint16_t node)
     {
         SimulatedDrive& added = bus.drive(node);
-        added.type = drive_type;
+        added.type = type;
         axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
         return added;
     }
@@ -86,10 +86,9 @@ protected:
 TEST_F(DriveStartup, ColdStartGoesThroughAllPhases)
 {
     add_drive(3);
+    plc.add(system_module("drx40bsl", 0x2400, {{parid::system_module_boot_loader, 8192, 0x2400, type}}));
     plc.add(
-        system_module("drx40bsl", 0x2400, {{parid::system_module_boot_loader, 8192, 0x2400, drive_type}}));
-    plc.add(system_module("drx40sys", 0x5240,
-                          {{parid::system_module_operating_system, 65536, 0x5240, drive_type}}));
+        system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 65536, 0x5240, type}}));
     ASSERT_TRUE(start());
 
     EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
@@ -107,8 +106,7 @@ TEST_F(DriveStartup, DifferentOperatingSystemIsDownloaded)
     SimulatedDrive& other = add_drive(4);
     other.type = 4;
     drive.software.operating_system.version = 0x5230;
-    plc.add(system_module("drx40sys", 0x5240,
-                          {{parid::system_module_operating_system, 757, 0x5241, drive_type}}));
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
     ASSERT_TRUE(start());
 
     EXPECT_EQ(drive.software.operating_system.version, 0x5241);
@@ -146,8 +144,7 @@ TEST_P(DownloadFails, OneDriveStaysOutAndTheOtherStarts)
     add_drive(4);
     drive.software.operating_system.version = 0x5230;
     bus.drive(4).software.operating_system = {757, 0x5241, {1, 2, 3, 4, 5}};
-    plc.add(system_module("drx40sys", 0x5240,
-                          {{parid::system_module_operating_system, 757, 0x5241, drive_type}}));
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
     GetParam().prepare(drive.software, drive, configuration());
     ASSERT_TRUE(start(200s));
 
@@ -190,8 +187,7 @@ TEST_F(DriveStartup, SystemGoesToAllDrivesAtOnce)
     SimulatedDrive* const drives[] = {&add_drive(3), &add_drive(4)};
     for (SimulatedDrive* each : drives)
         each->software.operating_system.version = 0x5230;
-    plc.add(system_module("drx40sys", 0x5240,
-                          {{parid::system_module_operating_system, 5000, 0x5241, drive_type}}));
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
     configuration().broadcast_download = 1;
     ASSERT_TRUE(start());
 
@@ -370,5 +366,55 @@ INSTANTIATE_TEST_SUITE_P(
                               },
                               0, 0}),
     [](const auto& test) { return std::string(test.param.name); });
+
+/// The NC task is faster than the network: most of its cycles bring no frame.
+class SlowNetwork : public DriveStartup
+{
+protected:
+    SlowNetwork() : DriveStartup({}) {}
+};
+
+TEST_F(SlowNetwork, DriveStaysInOperation)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    plc.run(1s);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    drive.faults.lost_frames = 1;
+    plc.run(100ms);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    drive.faults.lost_frames = 10;
+    plc.run(20ms);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_THAT(traced_values<uint16_t>(node_error(3), parid::drive_error_record),
+                testing::Contains(error::cyclic_frames_missing));
+}
+
+/// A second network is there, so that something can go on.
+TEST_F(DriveStartup, FailedInterfaceKeepsOnlyItsOwnDrivesOut)
+{
+    add_drive(3);
+    PlkBus& second = plc.bus("IF2", 2ms);
+    second.drive(3).type = type;
+    auto& other = powerlink_axis(plc, "gOther", second, 3);
+    bus.state = 15;
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->message.shown.number, error::powerlink_interface_fatal);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_EQ(other.network.phase, 90);
+    EXPECT_THAT(plc.logbook().text(), testing::HasSubstr("error: IF1\n10560 (0) error: Fatal PlkIf Error"));
+}
+
+TEST_F(DriveStartup, EmulatedDriveGoesThroughItsPhases)
+{
+    auto& axis = emulated_axis(plc, "gEmulated");
+    plc.load({"DRX40MAN", "DRX40PXC"});
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s)) << plc.logbook().text();
+    EXPECT_THAT(traced_values<uint8_t>(2006000 + axis.head.node, net_phase),
+                ElementsAre(1, 9, 10, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axis.hw_info.drive_type, drive_type::emulated);
+    EXPECT_EQ(axis.message.errors, 0);
+}
 
 } // namespace
