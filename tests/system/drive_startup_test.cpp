@@ -4,6 +4,7 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "configuration_module.h"
+#include "data_module.h"
 #include "error_numbers.h"
 #include "manager_object.h"
 #include "parameter_ids.h"
@@ -13,6 +14,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <span>
 
 using namespace bench;
 using namespace test_support;
@@ -27,8 +30,9 @@ constexpr uint8_t type = 8;
 class DriveStartup : public testing::Test
 {
 protected:
-    explicit DriveStartup(Settings settings = {.cycles = {{1, 2ms}, {2, 2ms}, {3, 10ms}, {4, 100ms}}})
-        : plc(std::move(settings))
+    explicit DriveStartup(Usec nc_cycle = 2ms, Usec network_cycle = 2ms)
+        : plc({.cycles = {{1, nc_cycle}, {2, nc_cycle}, {3, 10ms}, {4, 100ms}}}),
+          bus(plc.bus("IF1", network_cycle))
     {}
 
     SimulatedDrive& add_drive(uint16_t node)
@@ -39,13 +43,15 @@ protected:
         return added;
     }
 
-    nc_cfg_header& configuration()
+    /// The data of a module that is installed already.
+    std::span<char> data_of(const char* module)
     {
-        void* const image = plc.modules().find("drx40cfg")->image;
+        void* const image = plc.modules().find(module)->image;
         uint32_t start = 0, length = 0;
         platform::ImageReader(image).section(2, start, length);
-        return *reinterpret_cast<nc_cfg_header*>(static_cast<uint8_t*>(image) + start);
+        return {static_cast<char*>(image) + start, length};
     }
+    nc_cfg_header& configuration() { return *reinterpret_cast<nc_cfg_header*>(data_of("drx40cfg").data()); }
 
     /// The common start of all drives has ended, well or not.
     bool start(Usec limit = 60s)
@@ -78,7 +84,7 @@ protected:
     }
 
     Controller plc;
-    PlkBus& bus = plc.bus("IF1", 2ms);
+    PlkBus& bus;
     SimulatedDrive& drive = bus.drive(3);
     std::vector<DRX40AXIS_typ*> axes;
 };
@@ -136,7 +142,10 @@ struct FailedDownload
 };
 
 class DownloadFails : public DriveStartup, public testing::WithParamInterface<FailedDownload>
-{};
+{
+protected:
+    DownloadFails() : DriveStartup(10ms, 10ms) {}
+};
 
 TEST_P(DownloadFails, OneDriveStaysOutAndTheOtherStarts)
 {
@@ -367,11 +376,63 @@ INSTANTIATE_TEST_SUITE_P(
                               0, 0}),
     [](const auto& test) { return std::string(test.param.name); });
 
+struct SlowDrive
+{
+    const char* name;
+    void (*prepare)(SimulatedDrive& drive);
+    uint16_t note;
+    uint32_t info;
+    uint8_t phase;
+};
+
+/// Every wait has an end, and what it leaves is a note: the drive may work all the same.
+class SlowStart : public DriveStartup, public testing::WithParamInterface<SlowDrive>
+{
+protected:
+    SlowStart() : DriveStartup(10ms, 10ms) {}
+};
+
+TEST_P(SlowStart, EndsWithANote)
+{
+    add_drive(3);
+    GetParam().prepare(drive);
+    ASSERT_TRUE(start(400s));
+    EXPECT_EQ(axes[0]->message.shown.number, GetParam().note);
+    EXPECT_EQ(axes[0]->message.shown.info, GetParam().info);
+    EXPECT_EQ(axes[0]->network.phase, GetParam().phase);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    DriveStartup, SlowStart,
+    testing::Values(SlowDrive{"StationStartsForAMinute", [](auto& drive) { drive.start_time = 60'000'000; },
+                              0, 0, 90},
+                    SlowDrive{"StationStartsForEver", [](auto& drive) { drive.force_state(2); },
+                              error::acyclic_enable_timeout, 120, 0},
+                    SlowDrive{"EncoderIsNeverInitialised",
+                              [](auto& drive) {
+                                  drive.script(parid::general_status, [](const auto&, auto& answer) {
+                                      answer.data = {0x21, 0, 0, 0};
+                                      return true;
+                                  });
+                              },
+                              error::parameter_enable_timeout, 0x20, 90},
+                    SlowDrive{"StationIsNeverCyclic",
+                              [](SimulatedDrive& drive) {
+                                  drive.station_value =
+                                      0; // nor is its boot loader asked over the cyclic channel
+                                  drive.script(parid::system_change_boot_state, [&drive](const auto&, auto&) {
+                                      drive.force_state(4);
+                                      return false;
+                                  });
+                              },
+                              error::startup_cyclic_enable_timeout, 45, 0}),
+    [](const auto& test) { return std::string(test.param.name); });
+
 /// The NC task is faster than the network: most of its cycles bring no frame.
 class SlowNetwork : public DriveStartup
 {
 protected:
-    SlowNetwork() : DriveStartup({}) {}
+    SlowNetwork() : DriveStartup(1ms, 2ms) {}
 };
 
 TEST_F(SlowNetwork, DriveStaysInOperation)
@@ -415,6 +476,68 @@ TEST_F(DriveStartup, EmulatedDriveGoesThroughItsPhases)
                 ElementsAre(1, 9, 10, 50, 60, 70, 80, 90));
     EXPECT_EQ(axis.hw_info.drive_type, drive_type::emulated);
     EXPECT_EQ(axis.message.errors, 0);
+}
+
+/// Emulated drives on two interfaces whose task classes a test chooses.
+class EmulatedClasses : public testing::Test
+{
+protected:
+    static constexpr uint8_t nc_class = 2;
+
+    std::string text_of(const char* module)
+    {
+        void* const image = plc.modules().find(module)->image;
+        uint32_t start = 0, length = 0;
+        platform::ImageReader(image).section(2, start, length);
+        return {static_cast<char*>(image) + start, length};
+    }
+
+    bool start(uint8_t first_class, uint8_t second_class)
+    {
+        // The configuration ends with the one interface that all emulated axes have got.
+        std::string data = text_of("drx40cfg");
+        nc_cfg_pxc_if interface;
+        const size_t place = data.size() / 4 * 4 - sizeof interface;
+        std::memcpy(&interface, data.data() + place, sizeof interface);
+        EXPECT_STREQ(interface.name, "EMU1");
+        data.resize(place);
+        data[place - 1] = 2;
+        const auto add_interface = [&](char number, uint8_t task_class) {
+            interface.name[3] = number;
+            interface.task_class = task_class;
+            data.append(reinterpret_cast<const char*>(&interface), sizeof interface);
+        };
+        add_interface('1', first_class);
+        add_interface('2', second_class);
+        reinterpret_cast<nc_cfg_header*>(data.data())->nc_task_class = nc_class;
+        std::string deployment = text_of("map2");
+        deployment.replace(deployment.find("EMU1"), 4, "EMU2");
+        plc.add({.name = "drx40cfg", .nc_type = data_module_type::configuration, .sections = {{2, data}}});
+        plc.add({.name = "map2", .nc_type = data_module_type::deployment, .sections = {{2, deployment}}});
+        plc.load({"DRX40MAN", "DRX40PXC"});
+        plc.start();
+        return plc.run_until([&] { return first.network.initialised && second.network.initialised; }, 10s);
+    }
+
+    Controller plc;
+    DRX40AXIS_typ& first = emulated_axis(plc, "gFirst");
+    DRX40AXIS_typ& second = emulated_axis(plc, "gSecond");
+};
+
+TEST_F(EmulatedClasses, BothInOneOtherClass)
+{
+    EXPECT_TRUE(start(1, 1)) << plc.logbook().text() << first.message.shown.number;
+    plc.run(100ms);
+    EXPECT_EQ(first.network.phase, 90);
+}
+
+TEST_F(EmulatedClasses, EachCopyInItsOwnClass)
+{
+    EXPECT_TRUE(start(nc_class, 1)) << plc.logbook().text() << first.message.shown.number
+                                    << second.message.shown.number;
+    plc.run(100ms);
+    EXPECT_EQ(first.network.phase, 90);
+    EXPECT_EQ(second.network.phase, 90);
 }
 
 } // namespace

@@ -33,10 +33,6 @@ enum read_step : uint8_t
 constexpr uint32_t pause_after_failure_us = 3000000;
 constexpr uint32_t second_us = 1000000;
 
-/// A station that starts again and again never gets into operation: the limit counts from its last start, this one from the
-/// first look.
-constexpr uint32_t longest_start_us = 600 * second_us;
-
 constexpr uint8_t software_reset_done = 16; ///< burn status: a module was burnt, and there was no reset since
 constexpr uint8_t type_with_cycle_mode = 12;
 
@@ -91,8 +87,9 @@ bool look_at_station(drive_node& node, nc_err_rec& error, uint32_t limit_us)
         return read_failed(node, error, error::powerlink_node_missing, 0);
     if (plk_state::is_starting(state))
         node.wait_start = RtkReadUsecCounter();
-    if (elapsed(node.boot_read_start) > longest_start_us)
-        return read_failed(node, error, error::acyclic_enable_timeout, longest_start_us / second_us);
+    if (elapsed(node.boot_read_start) > plk_state::longest_start_us)
+        return read_failed(node, error, error::acyclic_enable_timeout,
+                           plk_state::longest_start_us / second_us);
     if (elapsed(node.wait_start) > limit_us)
         return read_failed(node, error, error::acyclic_enable_timeout, limit_us / second_us);
     return false;

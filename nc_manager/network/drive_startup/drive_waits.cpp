@@ -22,9 +22,6 @@ constexpr uint32_t synchronisation_limit_ms = 10000;
 constexpr uint32_t pause_ms = 20;
 constexpr uint16_t none_seen = 0xFFFF;
 
-/// A station that starts again and again: see the limit of the boot state.
-constexpr uint32_t longest_start_us = 600000000;
-
 uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
 
 void start_wait(drive_node& node)
@@ -37,7 +34,8 @@ void start_wait(drive_node& node)
 /// True = not yet.
 bool within_limit(drive_node& node, uint16_t number)
 {
-    if (elapsed(node.wait_start) <= station_limit_us && elapsed(node.boot_read_start) <= longest_start_us)
+    if (elapsed(node.wait_start) <= station_limit_us &&
+        elapsed(node.boot_read_start) <= plk_state::longest_start_us)
         return true;
     enter_node_error(node, number, station_limit_s);
     return false;

@@ -41,6 +41,10 @@ inline constexpr uint32_t cyclic = 5;
 inline constexpr uint32_t fatal_error = 15;
 inline constexpr uint32_t wrong_ident = 0xFFFF;
 
+/// A station or interface that starts moves the limit of whoever waits for it; one that starts again and again must not do
+/// that for ever.
+inline constexpr uint32_t longest_start_us = 120000000;
+
 constexpr bool is_starting(uint32_t state) { return state == starting || state == starting_late; }
 constexpr bool allows_acyclic(uint32_t state) { return state == 4 || state == 5 || state == 7 || state == 8; }
 } // namespace plk_state

@@ -24,8 +24,6 @@ constexpr uint8_t highest_cyclic_data_class = 3;
 constexpr uint32_t station_is_multiplexed = 0x20;
 
 constexpr uint32_t interface_limit_us = 10000000;
-/// An interface that starts again and again: the limit counts from its last start, this one from the first look.
-constexpr uint32_t longest_interface_start_us = 120000000;
 
 /// An unanswered cyclic request ends this many NC cycles after the network should have brought the answer.
 constexpr uint16_t spare_cycles = 5;
@@ -237,7 +235,7 @@ bool wait_for_interface(global_block& manager, const char* name, uint32_t ident)
         case plk_state::starting: start = now; break;
         default: break;
         }
-        if (now - start > interface_limit_us || now - first_look > longest_interface_start_us)
+        if (now - start > interface_limit_us || now - first_look > plk_state::longest_start_us)
             return interface_failed(manager, name, "PlkIf Timeout", error::powerlink_interface_timeout);
         nc_sleep_seconds(1);
     }
