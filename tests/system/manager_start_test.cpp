@@ -4,9 +4,12 @@
 #include "axis_structure.h"
 #include "bench/controller.h"
 #include "configuration_module.h"
+#include "kernel.h"
 #include "manager_lists.h"
 #include "manager_object.h"
 #include "nc_interface_calls.h"
+#include "nc_object.h"
+#include "requests.h"
 #include "runtime/memory_blocks.h"
 #include "selectors.h"
 #include "support/drive_network.h"
@@ -15,7 +18,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace bench;
 using namespace test_support;
@@ -275,6 +280,243 @@ TEST(ManagerStart, StaysDormantInServiceMode)
     machine.plc.run(10ms);
     EXPECT_EQ(machine.log(), std::vector<Entry>());
     EXPECT_EQ(machine.allocate(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST), action_status::no_manager);
+}
+
+TEST(ManagerStart, FindsItsFifoInUse)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    uint32_t fifo = 0;
+    RtkCreateFifo("Drx40MsgFifo", 160, 0, &fifo);
+    machine.start();
+
+    // Clients can bind, but get no work done; the axis tells why.
+    EXPECT_EQ(machine.log(), std::vector<Entry>());
+    EXPECT_EQ(machine.allocate(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST), 0);
+    EXPECT_EQ(machine.allocate(0x8000, 1, 12, 1), action_status::init_error);
+    EXPECT_NE(machine.found, nullptr);
+    EXPECT_EQ(machine.allocate(0x8001, 3, 1, 1), action_status::init_error);
+    EXPECT_EQ(axis.message.shown.number, 32500);
+    EXPECT_EQ(axis.message.errors, 1);
+    EXPECT_TRUE(machine.plc.programs().empty());
+}
+
+/// The start of the manager has ended and the drives have had time to start.
+void run_to_operation(Machine& machine, DRX40AXIS_typ& axis)
+{
+    machine.start();
+    ASSERT_TRUE(machine.plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+}
+
+TEST(ManagerClients, GetWhatTheirSelectorNames)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    machine.start();
+    const struct
+    {
+        uint16_t kind, node, type, channel, status;
+        const void* found;
+    } cases[] = {
+        {0x8001, 3, 1, 1, 0, &axis},
+        {0x8001, 3, 1, 4, 10703, nullptr},
+        {0x8001, 4, 1, 1, 10703, nullptr},
+        {0x8001, 0x103, 1, 1, 10703, nullptr},
+        {0x8081, 3, 1, 1, 10703, nullptr},
+        {0x8000, 0xFFFF, 0xFFFF, 0xFFF2, 10703, nullptr},
+        {0x8000, 0xFFFF, 0xFFF0, 3, 10703, nullptr},
+        {0x8000, 1, 12, 2, 10703, nullptr},
+        {0x8000, 1, 11, 2, 10703, nullptr},
+        {0x8000, 2, 12, 1, 10703, nullptr},
+    };
+    for (const auto& test : cases) {
+        EXPECT_EQ(machine.allocate(test.kind, test.node, test.type, test.channel), test.status)
+            << std::hex << test.kind << ' ' << test.node << ' ' << test.type << ' ' << test.channel;
+        EXPECT_EQ(machine.found, test.found);
+    }
+
+    // An object that nobody has deployed belongs to the manager.
+    EXPECT_EQ(machine.allocate(0x8001, 3, 1, 2), 0);
+    EXPECT_EQ(static_cast<DRX40AXIS_typ*>(machine.found)->head.channel, 1);
+    // An axis brings the module object of its channel with it.
+    const nc_object* const object = axis.head.nc_object;
+    EXPECT_EQ(object[6].flags & 1, 1);
+    EXPECT_EQ(object[7].flags & 1, 1);
+    EXPECT_EQ(object[8].flags & 1, 0);
+}
+
+TEST(ManagerClients, FindObjectsByTheirAccessName)
+{
+    Machine machine;
+    machine.deployed.push_back(axis_attributes("gAxis2", 4, 1, R"(NetworkInit="basisinitoff")"));
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    auto& broken = machine.plc.variable<DRX40AXIS_typ>("gAxis2");
+    machine.start();
+    const struct
+    {
+        uint8_t mode;
+        const char* name;
+        uint16_t status;
+        const void* found;
+    } cases[] = {
+        {0, "gAxis1", 0, &axis},    {0, "gAxis", 10703, nullptr},  {0, "gAxis11", 10703, nullptr},
+        {0, "", 10703, nullptr},    {0, "gAxis2", 10600, &broken}, // its node has an init error
+        {64, "gAxis2", 0, &broken},
+    };
+    for (const auto& test : cases) {
+        void* found = nullptr;
+        EXPECT_EQ(ncaccess(test.mode, test.name, &found), test.status) << test.name;
+        EXPECT_EQ(found, test.found);
+    }
+    machine.plc.run_until([&] { return broken.message.errors != 0; }, 60s);
+    EXPECT_EQ(broken.message.shown.number, 32167);
+}
+
+TEST(ManagerClients, ExchangeTheirOwnCyclicDataWithADrive)
+{
+    constexpr uint16_t create_to_drive = 256;
+    constexpr uint16_t attach_to_drive = 258;
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    machine.start();
+    EXPECT_EQ(machine.allocate(0x8001, 3, create_to_drive, 0x0008), action_status::node_not_initialised);
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x4008), action_status::nothing_matches);
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0408), action_status::task_class_invalid);
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0000), action_status::length_invalid);
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0015), action_status::length_invalid);
+
+    // What is asked for before the drive runs is created by its start.
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0108), 0);
+    auto* const data = static_cast<uint8_t*>(machine.found);
+    ASSERT_TRUE(machine.plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0108), action_status::busy);
+    EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0109), action_status::other_parameters);
+    EXPECT_EQ(machine.allocate(0x8001, 3, create_to_drive, 0x0108), action_status::busy);
+    EXPECT_EQ(machine.found, data);
+}
+
+TEST(ManagerCycle, TriesAgainWhenTheIdleTaskIsFull)
+{
+    Machine machine;
+    machine.start();
+    Controller& plc = machine.plc;
+    auto* const list = plc.nc<MC_NC_LIST>(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST);
+    auto* const global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    static int hook_calls;
+    hook_calls = 0;
+    list->begin_hook = [](void*) { ++hook_calls; };
+
+    uint32_t fifo = 0;
+    ASSERT_EQ(RtkGetIdent("Drx40MsgFifo", &fifo), 0u);
+    plc.hold("Drx40NcIdleTask");
+    const uint32_t unknown_job[4] = {99};
+    while (RtkWriteFifo(fifo, unknown_job, sizeof unknown_job, 0) == 0) {}
+    plc.cycles(5);
+    EXPECT_EQ(plc.fifo_filling("Drx40MsgFifo"), 160u);
+    EXPECT_EQ(global->startup_progress, 1);
+
+    plc.release("Drx40NcIdleTask");
+    const int before = hook_calls;
+    ASSERT_TRUE(plc.run_until([&] { return global->startup_done != 0; }, 60s));
+    EXPECT_EQ(global->startup_progress, 90);
+    EXPECT_EQ(before, 5);
+    EXPECT_EQ(static_cast<uint32_t>(hook_calls), plc.clock().now() / 1ms);
+    list->begin_hook = nullptr;
+}
+
+bool has_task(Machine& machine, const std::string& name)
+{
+    const auto tasks = machine.plc.tasks();
+    return std::any_of(tasks.begin(), tasks.end(), [&](const TaskInfo& task) { return task.name == name; });
+}
+
+TEST(ManagerTasks, RunAsProgramsOrAsKernelTasks)
+{
+    const struct
+    {
+        std::vector<const char*> hidden;
+        size_t programs;
+        bool logged;
+    } cases[] = {
+        {{"_cypCreateDynamicProg"}, 2, false},
+        {{"_cypCreateDynamicProgEx"}, 2, true},
+        {{"_cypCreateDynamicProg", "_cypCreateDynamicProgEx"}, 0, false},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.hidden.front());
+        Machine machine;
+        auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+        for (const char* name : test.hidden)
+            machine.plc.hide(name);
+        run_to_operation(machine, axis);
+        EXPECT_EQ(machine.plc.programs().size(), test.programs);
+        EXPECT_EQ(has_task(machine, "Drx40CyclicTC1"), test.programs == 0);
+        EXPECT_EQ(has_task(machine, "Drx40NcLinkTask"), test.programs == 0);
+        const bool logged = machine.plc.logbook().text().find(
+                                "NC task \"Drx40CyclicTC1\" created (Cyclic_") != std::string::npos;
+        EXPECT_EQ(logged, test.logged);
+    }
+}
+
+TEST(ManagerTasks, EndWithTheManagerAlsoAfterAFailedStart)
+{
+    Machine machine({.cycles = {{1, 1ms}, {3, 10ms}, {5, 100ms}}});
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    machine.network.header.nc_task_class = 5;
+    machine.start();
+    EXPECT_EQ(machine.log(), (std::vector<Entry>{{10560, 0, 1, "Invalid task class number: 5"},
+                                                 {10530, 128, 1, "DRX40MAN"}}));
+    EXPECT_EQ(machine.plc.programs().size(), 1u);
+    EXPECT_EQ(machine.allocate(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST), action_status::no_manager);
+
+    // The cycle that runs on leaves the drives alone.
+    machine.plc.run(1s);
+    EXPECT_EQ(axis.network.phase, 0);
+    machine.plc.stop();
+    EXPECT_FALSE(has_task(machine, "Drx40NcIdleTask"));
+}
+
+TEST(ManagerClients, HaveAFunctionOfTheirOwnCalledInATaskClass)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    run_to_operation(machine, axis);
+    Controller& plc = machine.plc;
+    auto* const list = plc.nc<MC_NC_LIST>(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST);
+    auto* const service = reinterpret_cast<parstruct_action_function*>(
+        plc.nc(0x8000, 0xFFFF, 0xFFFF, NCALLOC_PARSTRUCT_ACTION_FN));
+
+    static std::vector<std::pair<uint8_t, void*>> calls;
+    calls.clear();
+    nc_err_rec error{};
+    mc_install_function_req request{
+        .task_class = 2,
+        .function = [](uint8_t task_class, void* argument) { calls.emplace_back(task_class, argument); },
+        .argument = &axis};
+    const auto install = [&](uint16_t action) {
+        return service(list, &request, &error, ncTASK_CLASS_SERVICE, action, 0);
+    };
+
+    EXPECT_EQ(service(list, nullptr, &error, ncTASK_CLASS_SERVICE, 2, 0), 10729);
+    EXPECT_EQ(service(list, &request, nullptr, ncTASK_CLASS_SERVICE, 2, 0), 10729);
+    EXPECT_EQ(service(list, &request, &error, 5, 2, 0), 10722);
+    EXPECT_EQ(install(3), 10723);
+    request.task_class = 9;
+    EXPECT_EQ(install(2), 10728);
+    request.task_class = 2;
+    const auto function = std::exchange(request.function, nullptr);
+    EXPECT_EQ(install(2), 10730);
+    request.function = function;
+
+    plc.in_cycle(2, [&] {
+        EXPECT_EQ(install(2), 0);
+        EXPECT_EQ(request.status, 0xFFFF);
+    });
+    plc.run(10ms);
+    EXPECT_EQ(request.status, 0);
+    EXPECT_EQ(list->task_class[1].cycle_us, 2000u);
+    EXPECT_EQ(calls.size(), 5u);
+    EXPECT_EQ(calls.front(), (std::pair<uint8_t, void*>(2, &axis)));
 }
 
 } // namespace

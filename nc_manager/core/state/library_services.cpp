@@ -54,11 +54,11 @@ uint16_t tell_task_class(const global_block& manager, uint8_t& task_class)
     return action_status::accepted;
 }
 
-uint16_t install_cyclic_data(global_block& manager, mc_install_function_req& request, uint32_t error_record)
+uint16_t install_cyclic_data(global_block& manager, mc_install_function_req& request, void* error_record)
 {
     if (request.task_class == 0 || request.task_class > last_task_class)
         return action_status::version_invalid;
-    if (error_record == 0)
+    if (error_record == nullptr)
         return action_status::address_missing;
     if (request.function == nullptr || request.argument == nullptr)
         return action_status::value_missing;
@@ -99,7 +99,7 @@ uint16_t DraxisHwInfoVersionIndependent(DRX40AXIS_typ* axis, void* record, uint3
     return action_status::accepted;
 }
 
-uint16_t McNcaction_pParStruct(MC_NC_LIST* list, void* request, uint32_t value, uint16_t subject,
+uint16_t McNcaction_pParStruct(MC_NC_LIST* list, void* request, void* value, uint16_t subject,
                                uint16_t action, uint16_t block)
 {
     global_block& manager = *static_cast<global_block*>(list);
@@ -116,7 +116,7 @@ uint16_t McNcaction_pParStruct(MC_NC_LIST* list, void* request, uint32_t value, 
     return status;
 }
 
-uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, uint32_t value, uint16_t subject,
+uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, void* value, uint16_t subject,
                                        uint16_t action)
 {
     if (request == nullptr)

@@ -20,9 +20,9 @@ inline constexpr uint16_t pending = 0xFFFF;
 uint16_t DraxisHwInfoVersionIndependent(DRX40AXIS_typ* axis, void* record, uint32_t size, uint16_t version);
 
 /// The meaning of `request` and `value` depends on subject and action. Calls of function blocks show in the network trace.
-uint16_t McNcaction_pParStruct(MC_NC_LIST* manager, void* request, uint32_t value, uint16_t subject,
+uint16_t McNcaction_pParStruct(MC_NC_LIST* manager, void* request, void* value, uint16_t subject,
                                uint16_t action, uint16_t block);
-uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, uint32_t value, uint16_t subject,
+uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, void* value, uint16_t subject,
                                        uint16_t action);
 
 } // namespace nc_manager
