@@ -1,0 +1,203 @@
+// Function blocks on emulated axes: who commands an axis, what happens when its drive goes, and several blocks at once.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "motion_blocks.h"
+
+#include <gtest/gtest.h>
+
+using namespace bench;
+
+namespace
+{
+
+/// An axis that is switched on and homed at 0; a test adds its blocks with `use`.
+class MotionBlocks : public testing::Test
+{
+protected:
+    explicit MotionBlocks(const AxisOptions& description = {})
+        : axis(emulated_axis(plc, "gAxis1", description))
+    {}
+
+    void SetUp() override
+    {
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.start();
+        use(power);
+        use(home);
+        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
+        home.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
+    }
+
+    template <class Block>
+    void use(Block& block, int task_class = 2)
+    {
+        plc.program(task_class, [&] { plc.call(block); });
+    }
+    template <class Block>
+    bool done(Block& block, Usec limit = 20s)
+    {
+        return plc.run_until([&] { return block.Done || block.Error || block.CommandAborted; }, limit) &&
+               block.Done;
+    }
+    /// The manager shows the state one cycle later.
+    int state()
+    {
+        plc.cycles(2);
+        return axis.plcopen_state;
+    }
+
+    Controller plc;
+    DRX40AXIS_typ& axis;
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_MoveAbsolute_typ move{
+        .Axis = &axis, .Position = 5000, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
+    MC_Halt_typ halt{.Axis = &axis, .Deceleration = 5000};
+    MC_Stop_typ stop{.Axis = &axis, .Deceleration = 5000};
+};
+
+TEST_F(MotionBlocks, HaltTakesOverAndStopHolds)
+{
+    use(move);
+    use(halt);
+    use(stop);
+    move.Execute = true;
+    plc.run(1s);
+    EXPECT_TRUE(move.Busy);
+    halt.Execute = true;
+    EXPECT_TRUE(done(halt));
+    EXPECT_TRUE(move.CommandAborted);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    EXPECT_EQ(axis.message.fb_errors, 0);
+
+    move.Execute = false;
+    plc.cycles(2, 2);
+    move.Execute = true;
+    plc.run(1s);
+    stop.Execute = true;
+    EXPECT_TRUE(done(stop));
+    move.Execute = false;
+    plc.run(100ms);
+    EXPECT_EQ(state(), plcopen_state::stopping);
+    move.Execute = true;
+    plc.run(10ms);
+    EXPECT_EQ(move.ErrorID, 29207);
+    stop.Execute = false;
+    plc.run(10ms);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+}
+
+TEST_F(MotionBlocks, SpeedAndOverrideAreKept)
+{
+    MC_MoveVelocity_typ run{
+        .Axis = &axis, .Velocity = 800, .Acceleration = 4000, .Deceleration = 4000, .Direction = 1};
+    MC_ReadActualVelocity_typ velocity{.Axis = &axis, .Enable = true};
+    MC_SetOverride_typ override{.Axis = &axis, .VelFactor = 1, .AccFactor = 1};
+    use(run);
+    use(velocity);
+    use(override);
+    run.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return run.InVelocity; }, 5s)) << run.ErrorID;
+    EXPECT_NEAR(velocity.Velocity, -800, 1);
+    override.VelFactor = 0.5F;
+    override.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return velocity.Velocity > -401; }, 5s)) << velocity.Velocity;
+
+    run.Execute = false;
+    plc.cycles(2, 2);
+    run.Direction = 0;
+    run.Execute = true;
+    EXPECT_TRUE(plc.run_until([&] { return velocity.Velocity > 399; }, 5s)) << velocity.Velocity;
+}
+
+TEST_F(MotionBlocks, AxisStopsWhenSwitchedOffInAMovement)
+{
+    use(move);
+    move.Execute = true;
+    plc.run(1s);
+    power.Enable = false;
+    EXPECT_TRUE(plc.run_until([&] { return !power.Busy; }, 5s));
+    EXPECT_EQ(state(), plcopen_state::disabled);
+    EXPECT_TRUE(move.CommandAborted);
+    EXPECT_EQ(axis.controller.on, 0);
+}
+
+/// Two programs of different task classes, the more urgent one in the middle of the other's work.
+TEST_F(MotionBlocks, TwoTasksShareAnAxis)
+{
+    MC_MoveAbsolute_typ other = move;
+    other.Position = -3000;
+    use(move, 3);
+    use(other, 1);
+    for (int i = 0; i < 10; ++i) {
+        move.Execute = other.Execute = true;
+        plc.run(60ms);
+        EXPECT_FALSE(move.Error || other.Error) << move.ErrorID << " " << other.ErrorID;
+        EXPECT_EQ(move.CommandAborted + other.CommandAborted, 1);
+        move.Execute = other.Execute = false;
+        plc.run(60ms);
+    }
+    EXPECT_TRUE(plc.run_until([&] { return axis.movement.subject == 0; }, 20s));
+    plc.run(30ms);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    EXPECT_TRUE(axis.status.position == 5000 || axis.status.position == -3000) << axis.status.position;
+}
+
+TEST_F(MotionBlocks, CyclicReadFollowsThePosition)
+{
+    int32_t position = 0;
+    MC_KQ_CyclicRead_typ read{
+        .Axis = &axis, .ParID = 111, .DataAddress = &position, .DataType = any_data_type, .Enable = true};
+    use(read);
+    use(move);
+    ASSERT_TRUE(plc.run_until([&] { return read.Valid; }, 2s)) << read.ErrorID;
+    move.Position = 300;
+    move.Execute = true;
+    ASSERT_TRUE(done(move));
+    plc.run(10ms);
+    EXPECT_EQ(position, 300);
+    MC_KQ_CyclicRead_typ unknown{.Axis = &axis,
+                                 .ParID = 277, // the emulated drive has no torque
+                                 .DataAddress = &position,
+                                 .DataType = any_data_type,
+                                 .Enable = true};
+    use(unknown);
+    EXPECT_TRUE(plc.run_until([&] { return unknown.Error; }, 2s));
+    EXPECT_EQ(unknown.ErrorID, 29217);
+}
+
+class PeriodicAxis : public MotionBlocks
+{
+protected:
+    PeriodicAxis() : MotionBlocks({.attributes = R"(PLCopen_ModPos="3600,10")"}) {}
+};
+
+TEST_F(PeriodicAxis, TakesTheWayThatIsAskedFor)
+{
+    struct
+    {
+        float position;
+        uint8_t direction;
+        int target;
+    } const moves[] = {{350, 1, -100}, {10, 0, 100}, {300, 3, -600}, {300, 0, -600}, {299, 0, 2990}};
+    MC_ReadActualPosition_typ actual{.Axis = &axis, .Enable = true};
+    use(move);
+    use(actual);
+    for (const auto& m : moves) {
+        SCOPED_TRACE(m.target);
+        move.Execute = false;
+        plc.cycles(2, 2);
+        move.Position = m.position;
+        move.Direction = m.direction;
+        move.Execute = true;
+        ASSERT_TRUE(done(move)) << move.ErrorID;
+        plc.run(10ms);
+        EXPECT_EQ(axis.status.position, m.target);
+        EXPECT_FLOAT_EQ(actual.Position, m.position);
+        EXPECT_TRUE(actual.Valid);
+    }
+}
+
+} // namespace
