@@ -191,7 +191,7 @@ private:
             } else if (!write) {
                 std::memset(response.data, 0, sizeof response.data);
                 const std::vector<uint8_t>& value = values[request.par_id];
-                std::memcpy(response.data, value.data(), std::min(value.size(), sizeof response.data));
+                std::copy_n(value.begin(), std::min(value.size(), sizeof response.data), response.data);
             }
         }
         slot.input.status_word = status_word;
