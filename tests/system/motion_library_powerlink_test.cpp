@@ -1,0 +1,128 @@
+// Function blocks on a drive behind POWERLINK that does what it is told: it can go and come back.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "motion_blocks.h"
+
+#include "actions.h"
+#include "drive_status.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+
+using namespace bench;
+using platform::powerlink::Answer;
+using platform::powerlink::Request;
+
+namespace
+{
+
+class BlocksOnPowerlink : public testing::Test
+{
+protected:
+    BlocksOnPowerlink()
+    {
+        const auto on = [&](uint16_t par_id, auto action) {
+            drive.script(par_id, [action](const Request& request, Answer&) {
+                if (request.write)
+                    action(request);
+                return false;
+            });
+        };
+        on(parid::controller_command, [&](const Request& request) {
+            set(drive_status::CONTROLLER_ON, request.value<uint16_t>() == ncSWITCH_ON);
+        });
+        on(parid::start_homing, [&](const Request&) { set(drive_status::HOMED, true); });
+        on(parid::basis_movements_start_in_period, [&](const Request&) { set(drive_status::MOVING, true); });
+        plc.program(
+            1, [&] { drive.input().user_data[0] = drive.output().user_data[0]; }, true);
+    }
+
+    void SetUp() override
+    {
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.start();
+        plc.program(2, [&] {
+            plc.call(power);
+            plc.call(home);
+            plc.call(move);
+            plc.call(reset);
+        });
+    }
+
+    void set(uint32_t bit, bool on)
+    {
+        uint32_t& word = drive.input().status_word;
+        word = on ? word | bit : word & ~bit;
+    }
+    void home_axis()
+    {
+        set(drive_status::DRIVE_READY, true);
+        power.Enable = true;
+        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 60s))
+            << power.ErrorID << plc.logbook().text();
+        home.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
+        home.Execute = false;
+    }
+
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    SimulatedDrive& drive = bus.drive(3);
+    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3,
+                                         {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1")"});
+    MC_Power_typ power{.Axis = &axis};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Reset_typ reset{.Axis = &axis};
+    MC_MoveAbsolute_typ move{.Axis = &axis,
+                             .Position = 100,
+                             .Velocity = 1000,
+                             .Acceleration = 2000,
+                             .Deceleration = 2000,
+                             .Direction = move_direction::negative};
+};
+
+TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
+{
+    home_axis();
+    move.Execute = true;
+    ASSERT_TRUE(
+        plc.run_until([&] { return drive.written(parid::basis_movements_start_in_period) == 1; }, 5s));
+    plc.run(20ms);
+    EXPECT_TRUE(move.Busy);
+    EXPECT_EQ(drive.written(parid::basis_movements_period_direction), 1);
+
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return move.Error; }, 5s));
+    EXPECT_EQ(move.ErrorID, 29265);
+    plc.run(10ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
+    move.Execute = power.Enable = false;
+
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    drive.input().status_word = 0;
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return axis.plcopen_state == plcopen_state::disabled; }, 10s))
+        << reset.ErrorID << " " << int(axis.message.errors) << " " << axis.message.shown.number;
+    home_axis();
+    move.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return drive.written(parid::basis_movements_start_in_period) == 2; }, 5s))
+        << move.ErrorID;
+    EXPECT_EQ(drive.written(parid::basis_movements_period_direction), 2);
+}
+
+TEST_F(BlocksOnPowerlink, TorqueComesWithTheCyclicData)
+{
+    home_axis();
+    MC_ReadActualTorque_typ torque{.Axis = &axis, .Enable = true};
+    plc.program(2, [&] { plc.call(torque); });
+    ASSERT_TRUE(plc.run_until([&] { return torque.Valid; }, 5s)) << torque.ErrorID;
+    EXPECT_EQ(drive.get<uint16_t>(parid::cyclic_from_drive_parid), parid::motor_torque);
+    const float value = -2.5F;
+    std::memcpy(drive.input().user_data + 2, &value, sizeof value);
+    plc.run(10ms);
+    EXPECT_EQ(torque.Torque, value);
+}
+
+} // namespace
