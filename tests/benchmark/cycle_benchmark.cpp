@@ -57,6 +57,26 @@ void empty_controller()
     print_cycle("empty controller", plc);
 }
 
+/// A user program of 100 idle blocks, as most are in most cycles, and 10 that work.
+void function_blocks(Controller& plc, DRX40AXIS_typ& axis)
+{
+    const auto move = plc.function<void(MC_MoveAbsolute_typ*)>("", "MC_MoveAbsolute");
+    const auto read = plc.function<void(MC_ReadActualPosition_typ*)>("", "MC_ReadActualPosition");
+    std::vector<MC_MoveAbsolute_typ> idle(100, {.Axis = &axis});
+    std::vector<MC_ReadActualPosition_typ> working(10, {.Axis = &axis, .Enable = true});
+
+    constexpr int cycles = 10'000;
+    const double seconds = best_seconds([&] {
+        for (int i = 0; i < cycles; ++i) {
+            for (auto& block : idle)
+                move(&block);
+            for (auto& block : working)
+                read(&block);
+        }
+    });
+    std::printf("%-28s %8.1f us a cycle\n", "100 idle, 10 working blocks", seconds * 1e6 / cycles);
+}
+
 /// An emulated axis that moves to and fro.
 void moving_axis()
 {
@@ -83,6 +103,7 @@ void moving_axis()
     if (!plc.run_until([&] { return move.Busy; }, start_up))
         throw std::runtime_error("the axis does not move\n" + plc.logbook().text());
     print_cycle("one moving axis", plc);
+    function_blocks(plc, axis);
 }
 
 } // namespace
