@@ -4,6 +4,7 @@
 #include "core/state/locks.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
+#include "network/drive_startup/net_phase.h"
 
 #include <gtest/gtest.h>
 
@@ -120,6 +121,36 @@ TEST(CommandReset, DropsACommandThatIsStillBeingPrepared)
     axis.command_flags |= command_flag::requested; // and queues it
     EXPECT_FALSE(TestCommandNcMod(drive.manager, drive.node));
     EXPECT_EQ(axis.command_flags, 0);
+}
+
+TEST(CommandReset, LeavesNothingBehind)
+{
+    ManagedDrive drive;
+    DRX40AXIS_typ& axis = drive.axis();
+    par_entry_shadow entry{.par_id = 115};
+    McObjParArray list{.length = sizeof entry,
+                       .entries = &entry,
+                       .flagWord = par_list_flag::movement,
+                       .mode = par_list_mode::library};
+    axis.service.data_address = &list;
+    drive.silent = true;
+    ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted);
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncSTART, &drive.virtual_axis_object), action_status::accepted);
+    drive.cycle(3); // the start waits for its answer
+
+    drive.node.reinit.step = reinit_step::end_commands;
+    for (int i = 0; i < 3; ++i)
+        TcNetInitFunction(drive.manager, drive.node);
+    EXPECT_EQ(drive.node.reinit.step, reinit_step::at_rest);
+    EXPECT_EQ(list.error, 1) << "the caller does not wait for ever";
+
+    set_net_phase(drive.node, 90);
+    drive.silent = false;
+    drive.cycle(2);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+    EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+    EXPECT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+    EXPECT_TRUE(drive.finish());
 }
 
 } // namespace

@@ -58,14 +58,9 @@ void look_again_later(drive_node& node)
 void begin(global_block& manager, drive_node& node)
 {
     node_reinit& reinit = node.reinit;
-    for (channel_record& channel : node.channel_state) {
-        channel.normal.pending = 0;
-        channel.hprio.pending = 0;
-        channel.running = 0;
-        channel.stepped = 0;
-    }
     if (TestCommandNcMod(manager, node))
         return;
+    forget_commands(manager, node);
     if (!is_requested(node)) {
         look_again_later(node);
     } else if (reinit.action == ncINIT_WITHOUT_DOWNLOAD) {
@@ -207,8 +202,10 @@ void TcNetInitFunction(global_block& manager, drive_node& node)
         reinit.step = reinit_step::commands_ending;
         break;
     case reinit_step::commands_ending:
-        if (!TestCommandNcMod(manager, node))
+        if (!TestCommandNcMod(manager, node)) {
+            forget_commands(manager, node);
             reinit.step = reinit_step::at_rest;
+        }
         break;
     default: break;
     }

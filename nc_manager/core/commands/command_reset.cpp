@@ -1,6 +1,6 @@
 #include "core/commands/command_reset.h"
 
-#include "core/commands/command_step.h"
+#include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/state/locks.h"
 #include "module_object.h"
@@ -23,6 +23,65 @@ void trace_busy(const drive_node& node, const nc_object& object, uint16_t info, 
     last_state = state;
     write_info_net_trace_pardat4B(node, trace_scope::node, static_cast<uint8_t>(object.object_type),
                                   static_cast<uint8_t>(object.channel), info, flags + 1000u * state);
+}
+
+/// Whoever waits for the end of a command that is dropped learns that it has failed.
+void report_dropped(const drive_node& node, nc_object& object)
+{
+    nc_axis_record& record = *object.axis_record;
+    switch (object.command_state) {
+    case command_state::service:
+    case command_state::service_text: object.service_part->answer = service_answer::error; break;
+    case command_state::write_list:
+    case command_state::read_list:
+        if (auto* header = static_cast<McObjParArray*>(request_of(object).data_address))
+            header->error = 1;
+        break;
+    case command_state::network_coupling:
+    case command_state::broadcast_point:
+        if (auto* request = static_cast<NetCouplingRequest*>(request_of(object).data_address))
+            request->error = 1;
+        break;
+    case command_state::start_sequence:
+        record.sequence_busy = 0;
+        if (record.sequence)
+            record.sequence->error = 1;
+        break;
+    default: report_command_error(node, object); break;
+    }
+}
+
+/// A transfer that waits for the module object will not be served.
+void drop_waiting_transfer(nc_object& requester)
+{
+    nc_transfer& transfer = requester.axis_record->transfer;
+    if (transfer.axis_object)
+        axis_structure(*transfer.axis_object).data_block.error = 1;
+    else if (transfer.request)
+        transfer.request->error = 1;
+    if (transfer.init_par_id != 0)
+        requester.axis_record->sequence_busy = 0;
+    transfer.kind = transfer_kind::none;
+}
+
+void reset_module_object(drive_node& node, nc_object& object)
+{
+    ResetCommandModObj(object.command_lock, object.command_flags);
+    ResetCommandModObj(object.hprio_lock, object.hprio_flags);
+    uint16_t& word = reinterpret_cast<nc_module_object*>(object.user_structure)->command.word;
+    if (word & module_command_word::transfer_for_axis)
+        drop_waiting_transfer(axis_of(node, object.channel));
+    if (word & module_command_word::transfer_for_virtual_axis)
+        drop_waiting_transfer(virtual_axis_of(node, object.channel));
+    word &= module_command_word::poll_status | module_command_word::upload_pending;
+}
+
+void reset_axis(const drive_node& node, nc_object& object)
+{
+    if (object.command_lock && (object.command_flags & command_flag::requested))
+        report_dropped(node, object);
+    ResetCommand(object.command_lock, object.command_flags, object.command_step);
+    ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
 }
 
 bool test_object(const drive_node& node, nc_object& object)
@@ -79,15 +138,30 @@ void ResetCommandNcMod(global_block& manager, drive_node& node)
     for (nc_object& object : objects(node)) {
         if (!object.enabled)
             continue; // its locks are held to keep commands away
-        if (is_module_object(object)) {
-            ResetCommandModObj(object.command_lock, object.command_flags);
-            ResetCommandModObj(object.hprio_lock, object.hprio_flags);
-            auto& module = *reinterpret_cast<nc_module_object*>(object.user_structure);
-            module.command.word &= module_command_word::poll_status | module_command_word::upload_pending;
-        } else {
-            ResetCommand(object.command_lock, object.command_flags, object.command_step);
-            ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
-        }
+        if (is_module_object(object))
+            reset_module_object(node, object);
+        else
+            reset_axis(node, object);
+    }
+}
+
+void forget_commands(global_block& manager, drive_node& node)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    for (unsigned i = 0; i < channels_per_node; ++i) {
+        channel_record& channel = node.channel_state[i];
+        channel.normal.pending = 0;
+        channel.hprio.pending = 0;
+        channel.running = 0;
+        channel.stepped = 0;
+        channel.list_read_running = 0;
+        nc_status_block& status = node.status[i];
+        status.active = 0;
+        status.started = 0;
+        status.stop_requested = 0;
+        status.start_pending = 0;
+        status.identification_stop = 0;
+        status.setup_active = 0;
     }
 }
 

@@ -12,6 +12,9 @@ void ResetCommandNcMod(global_block& manager, drive_node& node);
 /// True while a command is still busy.
 bool TestCommandNcMod(global_block& manager, drive_node& node);
 
+/// Once none is busy any more: empties the queues, and no axis counts as moving by a command.
+void forget_commands(global_block& manager, drive_node& node);
+
 /// One lock with its flags and step; module objects count other steps.
 void ResetCommand(uint8_t lock, uint8_t& flags, uint8_t& step);
 void ResetCommandModObj(uint8_t lock, uint8_t& flags);
