@@ -19,9 +19,8 @@ uint32_t record(uint16_t number, uint32_t info, uint16_t severity, uint32_t, con
 
 void pack(std::vector<uint8_t>& data, parid_type type, double value)
 {
-    uint32_t bits = static_cast<uint32_t>(static_cast<int64_t>(value));
-    if (type == parid_type::f32)
-        bits = std::bit_cast<uint32_t>(static_cast<float>(value));
+    const uint32_t bits = type == parid_type::f32 ? std::bit_cast<uint32_t>(static_cast<float>(value))
+                                                  : static_cast<uint32_t>(static_cast<int64_t>(value));
     for (uint32_t k = 0; k < value_length(type); k++)
         data.push_back(static_cast<uint8_t>(bits >> 8 * k));
 }
