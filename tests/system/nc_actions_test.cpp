@@ -8,8 +8,8 @@
 #include "nc_object.h"
 #include "parameter_ids.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
-#include <numeric>
 
 using namespace bench;
 
@@ -130,6 +130,52 @@ TEST_F(NcActions, ADriveThatReturnsIsStartedAgain)
 
     drive(2).power_on();
     EXPECT_TRUE(plc.run_until([this] { return all_ready(); }, 60s));
+}
+
+struct EmulatedNcActions : testing::Test
+{
+    Controller plc;
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
+
+    EmulatedNcActions()
+    {
+        plc.load({"DRX40MAN", "DRX40PXC"});
+        plc.start();
+        EXPECT_TRUE(plc.run_until([this] { return axis.network.initialised != 0; }, 20s));
+    }
+
+    int cycles_until(const std::function<bool()>& condition)
+    {
+        int cycles = 0;
+        while (!condition() && cycles < 1000) {
+            plc.cycles(1);
+            ++cycles;
+        }
+        return cycles;
+    }
+};
+
+TEST_F(EmulatedNcActions, EachParameterCostsOneCycle)
+{
+    ASSERT_EQ(act(axis, ncGLOBAL, ncINIT), action_status::accepted);
+    constexpr int requests = 67;
+    EXPECT_LE(cycles_until([this] { return axis.global_init_done != 0; }), requests + 4);
+    EXPECT_EQ(axis.message.errors, 0) << axis.message.shown.par_id << ": " << axis.message.shown.number;
+}
+
+TEST_F(EmulatedNcActions, ServiceAsText)
+{
+    axis.service.par_id = parid::jolt_time;
+    std::strcpy(axis.service.text, "0.125");
+    ASSERT_EQ(act(axis, ncSERVICE, ncWRITE | action_flag::as_text), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return axis.service.answer != service_answer::pending; }, 1s));
+    EXPECT_EQ(axis.service.answer, parid::jolt_time);
+
+    float jolt_time = 0;
+    axis.service.data_address = &jolt_time;
+    ASSERT_EQ(act(axis, ncSERVICE, ncREAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return axis.service.answer != service_answer::pending; }, 1s));
+    EXPECT_EQ(jolt_time, 0.125f);
 }
 
 } // namespace
