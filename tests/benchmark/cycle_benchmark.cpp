@@ -5,8 +5,10 @@
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <deque>
 
 using namespace bench;
 
@@ -78,16 +80,13 @@ void function_blocks(Controller& plc, DRX40AXIS_typ& axis)
 }
 
 /// An emulated axis that moves to and fro.
-void moving_axis()
+class MovingAxis
 {
-    Controller plc;
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
-    MC_MoveAbsolute_typ move{
-        .Axis = &axis, .Velocity = 10'000, .Acceleration = 50'000, .Deceleration = 50'000};
-    plc.program(2, [&] {
+public:
+    MovingAxis(Controller& plc, const std::string& name) : axis(emulated_axis(plc, name)) {}
+
+    void cycle(Controller& plc)
+    {
         home.Execute = power.Status;
         if (move.Done && move.Execute) {
             move.Execute = false;
@@ -98,12 +97,35 @@ void moving_axis()
         plc.call(power);
         plc.call(home);
         plc.call(move);
+    }
+
+    DRX40AXIS_typ& axis;
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_MoveAbsolute_typ move{
+        .Axis = &axis, .Velocity = 10'000, .Acceleration = 50'000, .Deceleration = 50'000};
+};
+
+void moving_axes(int count)
+{
+    Controller plc;
+    std::deque<MovingAxis> axes;
+    for (int i = 1; i <= count; ++i)
+        axes.emplace_back(plc, "gAxis" + std::to_string(i));
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    plc.program(2, [&] {
+        for (MovingAxis& axis : axes)
+            axis.cycle(plc);
     });
     plc.start();
-    if (!plc.run_until([&] { return move.Busy; }, start_up))
-        throw std::runtime_error("the axis does not move\n" + plc.logbook().text());
-    print_cycle("one moving axis", plc);
-    function_blocks(plc, axis);
+    const auto all_move = [&] {
+        return std::ranges::all_of(axes, [](auto& axis) { return axis.move.Busy; });
+    };
+    if (!plc.run_until(all_move, start_up))
+        throw std::runtime_error("the axes do not move\n" + plc.logbook().text());
+    print_cycle((std::to_string(count) + (count == 1 ? " moving axis" : " moving axes")).c_str(), plc);
+    if (count == 1)
+        function_blocks(plc, axes.front().axis);
 }
 
 } // namespace
@@ -113,7 +135,8 @@ int main()
     std::printf("%-28s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
     try {
         empty_controller();
-        moving_axis();
+        for (int count : {1, 8, 32})
+            moving_axes(count);
     } catch (const std::exception& failure) {
         std::printf("%s\n", failure.what());
         return 1;
