@@ -185,6 +185,24 @@ TEST(MasterPositions, AreInterpolatedBetweenDataAndTimeOut)
     EXPECT_EQ(configure().error(), 0);
 }
 
+/// A time stamp ahead of the cycle belongs to a later one.
+TEST(MasterPositions, WaitForTheTimeOfTheirStamp)
+{
+    EmulatedDriveBench drive;
+    drive.write(parid::receive_data_type, 66);
+    drive.write(parid::interpolation_mode_master1, 0);
+    EXPECT_EQ(drive.write(parid::receive_config_master1, {0, double(parid::receive_data_bit_offset)}).error(),
+              0);
+    const axis_position& position = drive.axis().network.receive[0].output;
+    put(drive.receive_area, int32_t{40});
+    put(drive.receive_area + 4, 0.5F);
+    put(drive.receive_area + 8, static_cast<uint16_t>(drive.system_time + 2 * 15625));
+    drive.cycle();
+    EXPECT_EQ(position.units, 0);
+    drive.cycle();
+    EXPECT_EQ(position, (axis_position{40, 0.5F}));
+}
+
 TEST(Crosslink, ReadsAParameterOfAnotherAxis)
 {
     EmulatedDriveBench drive({.nodes = {1, 2}});

@@ -221,4 +221,141 @@ TEST(Trigger, ALifelessModuleLosesItsEdges)
     EXPECT_EQ(drive.axis().inputs.trigger1_edges.rising, drive.system_time - 5625);
 }
 
+TEST(Encoder, ItsTimeStampsMayDeviateByAFifthOfTheCycle)
+{
+    HardwareBench drive(servo);
+    const auto play = drive.before_cycle;
+    int32_t late = 0;
+    drive.before_cycle = [&] {
+        play();
+        drive.encoder.time_stamp = static_cast<uint16_t>(drive.encoder.time_stamp + late);
+    };
+    drive.cycle(3);
+    late = 15625 * 19 / 100;
+    drive.cycle();
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+    late += 15625 * 21 / 100;
+    drive.cycle();
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::encoder_disturbed);
+}
+
+/// An open-loop stepper on its set position, which the test moves through a parameter.
+class StepperOnParameter : public HardwareBench
+{
+public:
+    StepperOnParameter(double steps, double units, double revolutions) : HardwareBench(stepper)
+    {
+        write(parid::stepper_steps_per_motor_rev, steps);
+        write(parid::stepper_units_per_motor_revs, units);
+        write(parid::stepper_motor_revs, revolutions);
+        write(parid::position_controller_encoder_position_parid, 113);
+        write(parid::digital_inputs_ignore_limit_switch, 1);
+        write(parid::limit_ignore_sw_ends, 1);
+        write(parid::position_controller_cyclic_set_position_parid, parid::function_block_user_i4_variable1);
+        write(parid::controller_command, 258);
+        cycle(3);
+        EXPECT_EQ(write(parid::position_controller_start_cyclic_set_position, 260).error(), 0);
+        cycle(3);
+    }
+    void go_to(int32_t position) { axis().service.user_i4[0] = position; }
+};
+
+TEST(Stepper, MakesAtMostOneRevolutionInACycle)
+{
+    StepperOnParameter drive(200, 100, 1);
+    std::vector<int> steps;
+    drive.go_to(350);
+    for (int k = 0; k < 5; k++) {
+        drive.cycle();
+        steps.push_back(drive.drive16.set_value);
+    }
+    EXPECT_EQ(steps, (std::vector{200, 400, 700, 700, 700}));
+    drive.go_to(0);
+    drive.cycle(6);
+    EXPECT_EQ(drive.drive16.set_value, 0);
+}
+
+TEST(Stepper, SpreadsUnitsThatDoNotDivideEvenly)
+{
+    StepperOnParameter drive(200, 3, 2); // 133.3 steps in a unit
+    for (int unit = 1; unit <= 30; unit++) {
+        drive.go_to(unit);
+        drive.cycle(2);
+        EXPECT_NEAR(drive.drive16.set_value, unit * 400.0 / 3, 1) << unit;
+    }
+}
+
+TEST(Stepper, ShowsBoostAndStandstill)
+{
+    StepperOnParameter drive(200, 200, 1);
+    EXPECT_EQ(drive.drive16.standstill, 1);
+    EXPECT_EQ(drive.drive16.boost, 0);
+    int32_t position = 0;
+    for (int speed : {10, 20, 30}) {
+        drive.go_to(position += speed);
+        drive.cycle();
+        EXPECT_EQ(drive.drive16.boost, 1);
+        EXPECT_EQ(drive.drive16.standstill, 0);
+    }
+    for (int k = 0; k < 3; k++) {
+        drive.go_to(position += 30);
+        drive.cycle();
+    }
+    EXPECT_EQ(drive.drive16.boost, 0); // even speed
+    EXPECT_EQ(drive.drive16.standstill, 0);
+    drive.cycle(3);
+    EXPECT_EQ(drive.drive16.standstill, 1);
+}
+
+TEST(DriveMode, BelongsToSteppersWithoutPositionController)
+{
+    HardwareBench open_loop(stepper);
+    EXPECT_EQ(open_loop.write(parid::drive_mode, 2).error(), error::value_not_allowed);
+    EXPECT_EQ(open_loop.write(parid::drive_mode, 1).error(), 0);
+    EXPECT_EQ(open_loop.write(parid::drive_mode, 1).error(), error::drive_mode_not_changeable);
+}
+
+TEST(DriveMode, IsRefusedForAServo)
+{
+    HardwareBench drive(servo);
+    EXPECT_EQ(drive.write(parid::drive_mode, 1).error(), error::drive_mode_not_changeable);
+}
+
+TEST(Servo, IntegratesALastingLagErrorUpToItsLimit)
+{
+    HardwareBench drive(servo);
+    switch_servo_on(drive);
+    drive.write(parid::position_integral_time, 0.015625); // one cycle
+    drive.write(parid::position_max_integral, 100);
+    drive.encoder.counter = 65526; // -10
+    drive.cycle();
+    int last = drive.drive16.set_value;
+    EXPECT_EQ(last, 10); // (10 + 10) x 0.5
+    drive.cycle(2);
+    EXPECT_EQ(drive.drive16.set_value, 20);
+    drive.cycle(50);
+    EXPECT_EQ(drive.drive16.set_value, 50); // integral and proportional part together reach the limit
+    drive.write(parid::position_integral_time, 0);
+    EXPECT_EQ(drive.drive16.set_value, 5);
+}
+
+TEST(Servo, TellsWhatItsEncoderKnows)
+{
+    HardwareBench drive(servo);
+    for (uint16_t counter : {4000, 8000, 12345}) {
+        drive.encoder.counter = counter;
+        drive.cycle();
+    }
+    EXPECT_EQ(drive.write(parid::encoder_index_position_data_block, 3).error(), error::value_not_allowed);
+    drive.write(parid::encoder_index_position_data_block, 2);
+    EXPECT_EQ(drive.read(parid::encoder_position_data_block).error(), error::encoder_position_unavailable);
+    drive.write(parid::encoder_index_position_data_block, 1);
+    EXPECT_EQ(drive.mailbox(parid::encoder_position_data_block, false).u4(), 32U);
+    const Answer data = drive.mailbox(parid::read_last_block_segment, false);
+    EXPECT_EQ(data.at<int32_t>(0), 2345); // in the revolution
+    EXPECT_EQ(data.at<int32_t>(4), 1);
+    EXPECT_EQ(data.at<int32_t>(8), 12345); // one unit an increment
+    EXPECT_EQ(data.at<int32_t>(24), 10000);
+}
+
 } // namespace
