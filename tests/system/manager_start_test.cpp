@@ -519,4 +519,32 @@ TEST(ManagerClients, HaveAFunctionOfTheirOwnCalledInATaskClass)
     EXPECT_EQ(calls.front(), (std::pair<uint8_t, void*>(2, &axis)));
 }
 
+
+TEST(ManagerStart, SendsADriveItsDataBlocks)
+{
+    constexpr uint16_t target = 500;
+    std::string block;
+    for (int i = 0; i < 600; ++i)
+        block += static_cast<char>(i);
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    const auto add = [&](const std::string& name, char node, const std::string& data) {
+        const std::string info{static_cast<char>(target >> 8), static_cast<char>(target & 255), node};
+        machine.plc.add({.name = name, .nc_type = 15, .sections = {{2, data}}, .info = info});
+    };
+    add("block1", 4, "for another drive");
+    add("block2", 3, block);
+    add("block3", 3, "");
+    run_to_operation(machine, axis);
+
+    SimulatedDrive& drive = machine.plc.bus("IF1", 1ms).drive(3);
+    EXPECT_EQ(drive.block(target).substr(0, block.size()), block);
+    std::vector<uint16_t> segments;
+    for (const auto& request : drive.requests()) {
+        if (request.par_id == 1070 || request.par_id == 1071)
+            segments.push_back(request.par_id);
+    }
+    EXPECT_THAT(segments, ElementsAre(1070, 1070, 1071));
+}
+
 } // namespace
