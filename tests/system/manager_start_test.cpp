@@ -519,7 +519,6 @@ TEST(ManagerClients, HaveAFunctionOfTheirOwnCalledInATaskClass)
     EXPECT_EQ(calls.front(), (std::pair<uint8_t, void*>(2, &axis)));
 }
 
-
 TEST(ManagerStart, SendsADriveItsDataBlocks)
 {
     constexpr uint16_t target = 500;
@@ -545,6 +544,102 @@ TEST(ManagerStart, SendsADriveItsDataBlocks)
             segments.push_back(request.par_id);
     }
     EXPECT_THAT(segments, ElementsAre(1070, 1070, 1071));
+}
+
+std::string manager_attributes(const std::string& name, const std::string& more)
+{
+    return "Type=\"ncMANAGER\" AccessName=\"" + name + "\" " + more;
+}
+
+TEST(StartSettings, ComeFromConfigurationManagerAndAxis)
+{
+    constexpr uint16_t basis = 1, automatic = 2, manager = 64, axis = 128;
+    const struct
+    {
+        uint8_t network_startup, automatic_startup;
+        const char* manager;
+        const char* axis;
+        uint16_t settings;
+    } cases[] = {
+        {0, 0, "", "", 0},
+        {1, 1, "", "", basis | automatic},
+        {1, 1, R"(NetworkInit="AutomaticInitOff")", "", manager | basis},
+        {1, 0, R"(NetworkInit="BasisInitOff,AutomaticInitOn")", "", manager | automatic},
+        {0, 1, R"(NetworkInit="BasisInitOff")", R"(NetworkInit="BasisInitOn,AutomaticInitOff")",
+         axis | basis},
+        {1, 1, "", R"(NetworkInit="BasisInitOff")", axis},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(std::string(test.manager) + " / " + test.axis);
+        Machine machine;
+        machine.network.header.network_startup = test.network_startup;
+        machine.network.header.automatic_startup = test.automatic_startup;
+        auto& structure = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+        machine.deployed = {axis_attributes("gAxis1", 3, 1, test.axis),
+                            manager_attributes("manager", test.manager)};
+        machine.start();
+        EXPECT_EQ(structure.network.startup_settings, test.settings);
+        // A drive that is left out of the common start comes up only where that is automatic.
+        machine.plc.run(5s);
+        EXPECT_EQ(structure.network.initialised, (test.settings & (basis | automatic)) != 0);
+    }
+}
+
+TEST(StartSettings, OfTheManagerMustNotContradictEachOther)
+{
+    const struct
+    {
+        const char* first;
+        const char* second;
+        uint16_t error;
+    } cases[] = {
+        {R"(NcManCtrl="0x20000")", R"(NcManCtrl="20000")", 0},
+        {R"(NcManCtrl="0x20000")", R"(NcManCtrl="0x20001")", 32093},
+        {R"(NetworkInit="BasisInitOn")", R"(NetworkInit="BasisInitOn")", 0},
+        {R"(NetworkInit="BasisInitOn")", R"(NetworkInit="BasisInitOn,AutomaticInitOff")", 32094},
+        {R"(NetworkInit="on")", "", 32164},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.second);
+        Machine machine;
+        auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+        machine.deployed.push_back(manager_attributes("one", test.first));
+        machine.deployed.push_back(manager_attributes("two", test.second));
+        machine.start();
+        EXPECT_EQ(axis.message.shown.number, test.error);
+        EXPECT_EQ(machine.allocate(0x8001, 3, 1, 1), test.error == 0 ? 0 : 10600);
+        EXPECT_EQ(axis.test_link.direct_mode, std::string(test.first).starts_with("NcManCtrl"));
+    }
+}
+
+TEST(ManagerStart, LaysOutALargeTrace)
+{
+    Machine machine;
+    machine.network.header.trace_entries = 40000;
+    machine.network.header.large_trace = 1;
+    machine.deployed.push_back(axis_attributes("gAxis2", 4));
+    machine.start();
+    const auto* info = machine.plc.nc<nc_man_info>(0x8000, 0xFFFF, 0xFFFF, NCALLOC_MAN_INFO);
+    EXPECT_EQ(info->trace_small[1], 0);
+    const auto* image =
+        reinterpret_cast<const uint8_t*>(info->trace_large[0] | uint32_t(info->trace_large[1]) << 16);
+    EXPECT_EQ(at<uint32_t>(image, 0), 0u);
+    EXPECT_EQ(at<uint32_t>(image, 8), 0x358637BDu);
+    EXPECT_EQ(at<uint32_t>(image, 16), 27u);
+    const auto* ring = reinterpret_cast<const uint8_t*>(at<uint32_t>(image, 12));
+    EXPECT_EQ(at<uint32_t>(ring, 20), 80000u);
+    EXPECT_GT(at<uint32_t>(ring, 16), 0u); // the start has left its marks
+}
+
+TEST(ManagerStart, ReportsVariablesThatAreInitialisedAfterIt)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    machine.start();
+    axis.head.nc_object = reinterpret_cast<nc_object*>(0x12345678);
+    const auto* global = machine.plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    ASSERT_TRUE(machine.plc.run_until([&] { return global->startup_done != 0; }, 60s));
+    EXPECT_EQ(axis.message.shown.number, 32240);
 }
 
 } // namespace
