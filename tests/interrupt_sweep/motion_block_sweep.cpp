@@ -11,7 +11,11 @@ using namespace bench;
 namespace
 {
 
-TEST(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
+/// The parameter: how many calls of the slow block have passed before the one that is interrupted.
+class InterruptSweep : public testing::TestWithParam<int>
+{};
+
+TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
 {
     Controller plc;
     DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
@@ -29,6 +33,7 @@ TEST(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
     MC_MoveAbsolute_typ slow{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_MoveAbsolute_typ urgent = slow;
     float target = 100;
+    int steps = 0, urgent_won = 0;
     const auto call_both = [&] {
         plc.call(urgent);
         plc.call(slow);
@@ -44,6 +49,10 @@ TEST(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
             slow.Position = target;
             urgent.Position = target / 2;
             slow.Execute = urgent.Execute = true;
+            for (int i = 0; i < GetParam(); ++i) {
+                plc.call(slow);
+                plc.run(1ms);
+            }
         },
         [&] { plc.call(slow); }, [&] { plc.call(urgent); },
         [&](int step) {
@@ -53,6 +62,8 @@ TEST(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
                     return ended(slow) && ended(urgent);
                 },
                 2s);
+            steps = step;
+            urgent_won += urgent.Done;
             // One of the two reaches its own target; the other one knows that it was replaced.
             ASSERT_TRUE(both_ended) << "step " << step;
             ASSERT_FALSE(slow.Error || urgent.Error)
@@ -61,6 +72,10 @@ TEST(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
             const MC_MoveAbsolute_typ& winner = slow.Done ? slow : urgent;
             ASSERT_NEAR(axis.status.position, winner.Position, 1) << "step " << step;
         });
+    EXPECT_GT(steps, 0) << "the library was not built for this";
+    std::printf("%d steps, the urgent move won %d times\n", steps, urgent_won);
 }
+
+INSTANTIATE_TEST_SUITE_P(AfterCalls, InterruptSweep, testing::Range(0, 8));
 
 } // namespace
