@@ -1,3 +1,4 @@
+#include "core/commands/cam_transfer.h"
 #include "core/commands/module_commands.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
@@ -123,6 +124,57 @@ TEST_F(CamTransfer, LeavesProfilesInModulesToTheIdleTask)
     drive.cycle();
     EXPECT_EQ(drive.module_object.hprio_lock, 0);
     EXPECT_EQ(drive.axis_object.axis_record->transfer.kind, transfer_kind::none);
+}
+
+/// The POWERLINK driver with one station behind it, which answers each frame at its next look.
+std::vector<acyc_par_frame> sent_frames;
+size_t answered_frames = 0;
+
+Status write_frame(uint32_t, const void* frame, uint32_t length, uint32_t* written)
+{
+    sent_frames.emplace_back();
+    std::memcpy(&sent_frames.back(), frame, length);
+    *written = length;
+    return 0;
+}
+
+Status read_frame(uint32_t, void* buffer, uint32_t size, uint32_t* length)
+{
+    constexpr Status nothing_yet = 20917;
+    if (answered_frames == sent_frames.size())
+        return nothing_yet;
+    *length = size;
+    std::memcpy(buffer, &sent_frames[answered_frames++], size);
+    return 0;
+}
+
+TEST(CamTransferToRealDrives, GoesOnBesideTheIdleTask)
+{
+    ManagedDrive drive(ManagedDrive::powerlink_kind);
+    nc_plk_fkt_tab driver{};
+    driver.plAcycWrite = write_frame;
+    driver.plAcycRead = read_frame;
+    sent_frames.clear();
+    answered_frames = 0;
+    drive.node.powerlink = &driver;
+    drive.node.node_channel = 7;
+    drive.manager.configured.parallel_cam_transfer = 1;
+
+    std::vector<uint8_t> profile(1000, 0x55);
+    ParDataObjRequest request{.length = 1000, .data = profile.data(), .index = 1};
+    drive.axis().service.data_address = &request;
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    drive.cycle();
+    EXPECT_EQ(drive.manager.cam.active, 1);
+    EXPECT_EQ(drive.manager.cam.running, 1) << "block transfers of the idle task wait";
+    for (int i = 0; i < 20; ++i) {
+        transfer_cam_parallel_control(drive.manager);
+        drive.cycle();
+    }
+    EXPECT_EQ(sent_frames.size(), 5u);
+    EXPECT_EQ(request.done, 1);
+    EXPECT_EQ(drive.manager.cam.active + drive.node.cam.active + drive.manager.cam.running, 0);
+    EXPECT_EQ(drive.node.multi.outstanding, 0);
 }
 
 } // namespace

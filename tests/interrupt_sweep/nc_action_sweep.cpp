@@ -1,0 +1,120 @@
+// A user task gives an NC action, and the NC cycle comes in between any two of its steps.
+
+#include "nc_manager/managed_drive.h"
+#include "parameter_ids.h"
+
+#include <gtest/gtest.h>
+
+namespace nc_manager
+{
+namespace
+{
+
+struct Interrupted : testing::Test
+{
+    ManagedDrive drive;
+    int last_step = 0;
+
+    Interrupted()
+    {
+        drive.on_request = [this](const Request& request) {
+            if (request.par_id == parid::start_absolute_move)
+                drive.status_word |= drive_status::MOVING;
+            if (request.par_id == parid::stop_movement)
+                drive.status_word &= ~drive_status::MOVING;
+        };
+        drive.cycle(5);
+    }
+
+    ~Interrupted() override { EXPECT_GT(last_step, 20) << "the action was not interrupted everywhere"; }
+
+    void expect_rest(int step)
+    {
+        last_step = step;
+        ASSERT_TRUE(drive.finish()) << "step " << step;
+        drive.cycle(3);
+        for (const nc_object& object : objects(drive.node)) {
+            ASSERT_EQ(object.command_lock | object.command_flags, 0) << "step " << step;
+            ASSERT_EQ(object.hprio_lock | object.hprio_flags, 0) << "step " << step;
+        }
+        const nc_status_block& status = drive.node.status[0];
+        ASSERT_EQ(status.active | status.started | status.start_pending | status.stop_requested, 0)
+            << "step " << step;
+        ASSERT_EQ(drive.axis().message.errors, 0)
+            << "step " << step << ": " << drive.axis().message.shown.number;
+    }
+};
+
+TEST_F(Interrupted, AMoveByTheNcCycle)
+{
+    drive.plc.interrupt_sweep(
+        [&] {
+            drive.status_word &= ~drive_status::MOVING;
+            drive.cycle(3);
+            drive.requests.clear();
+        },
+        [&] { EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted); }, [&] { drive.cycle(); },
+        [&](int step) {
+            expect_rest(step);
+            ASSERT_EQ(drive.par_ids(), std::vector<uint16_t>{parid::start_absolute_move}) << "step " << step;
+            ASSERT_EQ(drive.axis().movement.subject, ncBASIS_MOVE) << "step " << step;
+        });
+}
+
+TEST_F(Interrupted, AStopByTheNcCycle)
+{
+    drive.plc.interrupt_sweep(
+        [&] {
+            EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+            drive.cycle(2);
+            drive.requests.clear();
+        },
+        [&] { EXPECT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted); }, [&] { drive.cycle(2); },
+        [&](int step) {
+            expect_rest(step);
+            ASSERT_EQ(drive.requests.back().par_id, parid::stop_movement) << "step " << step;
+            ASSERT_EQ(drive.axis().movement.subject, movement::none) << "step " << step;
+        });
+}
+
+TEST_F(Interrupted, AMoveByAStop)
+{
+    drive.plc.interrupt_sweep(
+        [&] {
+            drive.status_word &= ~drive_status::MOVING;
+            drive.cycle(3);
+        },
+        [&] { drive.act(ncABS_MOVE, ncSTART); },
+        [&] {
+            drive.act(ncMOVE, ncSTOP);
+            drive.cycle();
+        },
+        [&](int step) {
+            expect_rest(step);
+            // Whichever came last decides; the manager shows what the drive does.
+            const bool moves = drive.status_word & drive_status::MOVING;
+            ASSERT_EQ(drive.axis().movement.subject != movement::none, moves) << "step " << step;
+            drive.act(ncMOVE, ncSTOP);
+            expect_rest(step);
+        });
+}
+
+TEST_F(Interrupted, AParameterListByTheNcCycle)
+{
+    float speed[2] = {};
+    par_entry_shadow entry[2] = {{.par_id = parid::max_speed_positive, .shadow = &speed[0], .width = 4},
+                                 {.par_id = parid::max_speed_negative, .shadow = &speed[1], .width = 4}};
+    McObjParArray header{.length = sizeof entry, .entries = entry, .mode = par_list_mode::library_shadow};
+    drive.axis().service.data_address = &header;
+    drive.plc.interrupt_sweep([&] { header.done = 0; },
+                              [&] { EXPECT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted); },
+                              [&] { drive.cycle(); },
+                              [&](int step) {
+                                  expect_rest(step);
+                                  ASSERT_EQ(header.done, 1) << "step " << step;
+                                  ASSERT_EQ(header.processed, 2u) << "step " << step;
+                              });
+}
+
+} // namespace
+} // namespace nc_manager
