@@ -138,10 +138,7 @@ struct data_source
 bool fits(uint32_t bit_offset, uint32_t type, uint32_t area_bytes)
 {
     const uint32_t end = bit_offset / 8 + item_length(type);
-    if (end <= area_bytes)
-        return true;
-    write_error_resp_ui4(error::limiting_parameter_exceeded, parid::receive_data_bit_offset);
-    return false;
+    return !check_range_ui4_par(parid::receive_data_bit_offset, end, 0, area_bytes);
 }
 
 const input_image* image_of(pxc_axis& axis, uint32_t node)

@@ -16,6 +16,16 @@ constexpr uint16_t fifo_size = 16;
 
 uint16_t next(uint16_t index) { return (index + 1) % fifo_size; }
 
+void clear_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo)
+{
+    fifo.read_index = fifo.write_index;
+    fifo.overflow = false;
+    fifo.errors = fifo.warnings = 0;
+    fifo.error_status = fifo.warning_status = 0;
+    fifo.last_info = fifo.last_number = fifo.last_value = 0;
+    axis.status_bits &= ~(fifo.error_mask | fifo.warning_mask);
+}
+
 } // namespace
 
 void internal_write_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo, uint16_t number, uint32_t value,
@@ -40,16 +50,6 @@ void internal_write_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo, uint16_t nu
         fifo.error_status = fifo.error_mask;
         axis.status_bits |= fifo.error_mask;
     }
-}
-
-void clear_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo)
-{
-    fifo.read_index = fifo.write_index;
-    fifo.overflow = false;
-    fifo.errors = fifo.warnings = 0;
-    fifo.error_status = fifo.warning_status = 0;
-    fifo.last_info = fifo.last_number = fifo.last_value = 0;
-    axis.status_bits &= ~(fifo.error_mask | fifo.warning_mask);
 }
 
 void read_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo)

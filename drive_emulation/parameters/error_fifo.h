@@ -44,6 +44,5 @@ void internal_write_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo, uint16_t nu
                                uint8_t info);
 /// Takes the oldest entry into the last_... fields; an empty FIFO gives zeros and clears the status bits.
 void read_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo);
-void clear_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo);
 
 } // namespace drive_emulation

@@ -84,8 +84,8 @@ bool check_range_fl(float value, float min, float max)
     if (check_finite(value))
         return true;
     if (value > max)
-        return refuse(error::r4_above_max, std::bit_cast<uint32_t>(max));
-    return value < min ? refuse(error::r4_below_min, std::bit_cast<uint32_t>(min)) : false;
+        return write_error_resp_r4(error::r4_above_max, max) != 0;
+    return value < min && write_error_resp_r4(error::r4_below_min, min) != 0;
 }
 
 bool check_min_fl(float value, float min) { return check_range_fl(value, min, FLT_MAX); }

@@ -218,7 +218,7 @@ bool set_parid_varadr(uint16_t par_id, void* address)
     if (!row.has(parid_flag::readable) || row.has(parid_flag::of_axis) || value_length(row.type()) == 0)
         return refuse(par_id), true;
     row.address = address;
-    return false; // the row stays marked as a constant: it shows a variable of somebody else
+    return false;
 }
 
 bool is_parameter_memory(uint32_t address, uint32_t bytes)

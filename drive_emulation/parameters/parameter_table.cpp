@@ -101,8 +101,7 @@ const uint8_t* msg_read_para(parid_type type, const uint8_t* from, uint32_t& val
     case parid_type::i32:
     case parid_type::u32:
     case parid_type::f32:
-    case parid_type::block:
-    case parid_type::block_14: return take<uint32_t>(from, value);
+    case parid_type::block: return take<uint32_t>(from, value);
     case parid_type::none: return from;
     default: write_error_resp(error::parameter_unknown); return from;
     }

@@ -27,12 +27,9 @@ enum class parid_type : uint8_t
     u16 = 6,
     u32 = 7,
     f32 = 8,
-    six_bytes = 9,
-    fixed_block = 10,
-    function = 11,
-    record = 12,
-    block = 13,
-    block_14 = 14,
+    function = 11, ///< the row's function does everything
+    record = 12,   ///< several parameters in one
+    block = 13,    ///< data of any length, announced with it
     eight_bytes = 17,
 };
 
@@ -41,14 +38,13 @@ namespace parid_flag
 {
 inline constexpr uint32_t readable = 0x1;
 inline constexpr uint32_t writable = 0x2;
-inline constexpr uint32_t type_shift = 2;   // 6 bits
-inline constexpr uint32_t length_shift = 8; // 6 bits: length of a data-block segment
+inline constexpr uint32_t type_shift = 2; // 6 bits
 inline constexpr uint32_t read_callback = 1U << 14;
 inline constexpr uint32_t while_on = 1U << 15; // writable while the controller is on
 inline constexpr uint32_t target = 1U << 16;   // of cyclic data and function blocks
 inline constexpr uint32_t pair = 1U << 18;     // the variable is an axis_position
 inline constexpr uint32_t of_axis = 1U << 19;  // the variable is a member of the axis
-inline constexpr uint32_t constant = 1U << 20; // the variable never changes and must not be written
+inline constexpr uint32_t constant = 1U << 20; // the variable is not ours to write
 } // namespace parid_flag
 
 /// Where a parameter's value lives: a member of each axis, a variable of the module, a constant, or nowhere.
