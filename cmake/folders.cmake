@@ -24,3 +24,22 @@ function(loadable_module name)
     set_target_properties(${name} PROPERTIES PREFIX "" LINKER_LANGUAGE CXX)
     set_property(GLOBAL APPEND PROPERTY LOADABLE_MODULES ${name})
 endfunction()
+
+# What all code of a component module is compiled with: static objects are destroyed by the module's own exit handlers,
+# and the linker drops what nobody uses.
+set(COMPONENT_OPTIONS -fno-use-cxa-atexit -ffunction-sections -fdata-sections)
+
+# component_module(<file name> <object library>...)
+# A deliverable of the component side. It carries a C++ library of its own and takes all its memory from the controller.
+# `<file name>.exports` beside the CMakeLists.txt names what it exports, if that is more than the loader's entries.
+function(component_module name)
+    loadable_module(${name} ${ARGN} component_runtime llvm_support)
+    set(exports ${CMAKE_CURRENT_SOURCE_DIR}/${name}.exports)
+    if(NOT EXISTS ${exports})
+        set(exports ${CMAKE_SOURCE_DIR}/cmake/component_module.exports)
+    endif()
+    target_link_options(${name} PRIVATE
+        -static-libstdc++ -Wl,--gc-sections -Wl,--version-script=${exports}
+        -Wl,--wrap=tlsf_malloc,--wrap=tlsf_calloc,--wrap=tlsf_realloc,--wrap=tlsf_free)
+    set_target_properties(${name} PROPERTIES LINK_DEPENDS ${exports})
+endfunction()

@@ -68,6 +68,8 @@ Controller::Controller(Settings settings) : settings_(std::move(settings))
     Steering::reset();
     restore_symbols();
     renew_stores();
+    renew_network(settings_.host_network, settings_.port_offset);
+    platform::framework().renew();
     if (!settings_.network_time)
         stores().powerlink.refused_actions[pl_action::get_task_class_information] = status::not_implemented;
     kernel.begin();
@@ -126,6 +128,7 @@ void Controller::stop()
     }
     block_functions_.clear();
     loader.close();
+    platform::framework().services().drop_orphans();
     stores().check();
 }
 

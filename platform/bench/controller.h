@@ -11,7 +11,9 @@
 #pragma once
 
 #include "clock_and_text.h"
+#include "framework/framework.h"
 #include "runtime/cycles.h"
+#include "runtime/network.h"
 #include "runtime/stores.h"
 
 #include <chrono>
@@ -27,10 +29,13 @@ namespace bench
 using namespace std::chrono_literals;
 using Usec = std::chrono::microseconds;
 
+using platform::Client;
 using platform::EventLog;
 using platform::Files;
+using platform::Framework;
 using platform::Logbook;
 using platform::ModuleImage;
+using platform::Network;
 using platform::ProgramInfo;
 using platform::TaskInfo;
 using platform::powerlink::PlkBus;
@@ -48,6 +53,7 @@ struct Settings
     std::map<int, Usec> tolerance = {};
     CalendarTime start = {2026, 3, 1, 0, 14, 25, 30, 70, 0};
     std::vector<int> phase_one_order = {}; ///< places of the loaded modules, from 0; those left out follow
+    bool host_network = false;             ///< its servers are reached from outside, for paced runs
     uint16_t port_offset = 0;              ///< added to each TCP port that is opened on the host
 };
 
@@ -137,6 +143,10 @@ public:
     EventLog& event_log(const std::string& name) { return platform::stores().event_logs.log(name); }
     Modules& modules() { return platform::stores().modules; }
     Files& files(const std::string& device = "USER") { return platform::stores().files.device(device); }
+    /// Clients of the servers in the controller; user roles.
+    Network& network() { return platform::network(); }
+    /// Components, units, texts and the other services of the component framework.
+    Framework& framework() { return platform::framework(); }
     Clock& clock() { return clock_; }
     /// An NC object, as `ncalloc` finds it. Throws when the answer is not the expected one.
     template <class T = void>
