@@ -642,4 +642,29 @@ TEST(ManagerStart, ReportsVariablesThatAreInitialisedAfterIt)
     EXPECT_EQ(axis.message.shown.number, 32240);
 }
 
+TEST(ManagerStart, AfterARestartOfTheModulesFindsWhatItHasLeft)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    run_to_operation(machine, axis);
+    machine.plc.restart_modules();
+    EXPECT_EQ(chain_element().kind, nc_list_kind::none);
+    ASSERT_NE(chain_element().next, nullptr);
+    EXPECT_EQ(chain_element().next->kind, nc_list_kind::nc_manager);
+    EXPECT_EQ(machine.allocate(0x8000, 1, 12, 1), action_status::init_error);
+    EXPECT_EQ(axis.message.shown.number, 32500);
+}
+
+TEST(ManagerStart, NeedsTheSimulationForSimulatedDrives)
+{
+    Machine machine;
+    auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    machine.deployed = {axis_attributes("gAxis1", 3, 1, R"(DraxisSimulation="STANDARD")")};
+    machine.start();
+    const auto* global = machine.plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    ASSERT_TRUE(machine.plc.run_until([&] { return global->startup_done != 0; }, 60s));
+    EXPECT_EQ(axis.message.shown.number, 32232);
+    EXPECT_TRUE(machine.plc.logbook().has(10560, 0, "SIM object 'drx40sim' does not exist"));
+}
+
 } // namespace

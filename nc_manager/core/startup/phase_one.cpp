@@ -258,6 +258,7 @@ void end_manager()
     if (manager.diagnostics.exit_function != nullptr)
         manager.diagnostics.exit_function(manager.diagnostics.exit_argument);
     nc_task_delete(functions, manager.cam_task);
+    nc_task_delete(functions, manager.extra_emulation.task);
     reset_nc_list_ele();
     element->kind = nc_list_kind::none;
 }
