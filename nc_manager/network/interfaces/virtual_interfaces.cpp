@@ -11,6 +11,7 @@
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -76,8 +77,7 @@ void name_hardware_variable(const drive_node& node, PXC_NcCfg_Axis& axis)
         write_err_rec(object, {0, error::axis_configuration_name_too_long, longest_variable_name});
         return;
     }
-    std::memcpy(axis.hw_pv_name, name.data(), name.size());
-    std::memcpy(axis.hw_pv_name + name.size(), suffix.data(), suffix.size());
+    std::copy(suffix.begin(), suffix.end(), std::copy(name.begin(), name.end(), axis.hw_pv_name));
 }
 
 void trace_interface(const global_block& manager, const drive_node& node, const PXC_NcCfg& emulation,
