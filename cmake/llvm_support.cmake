@@ -18,6 +18,8 @@ add_library(llvm_support INTERFACE)
 target_link_libraries(llvm_support INTERFACE llvm_support_headers
                                              ${LLVM_SUPPORT_DIR}/usr/lib/llvm-14/lib/libLLVMSupport.a
                                              ${LLVM_SUPPORT_DIR}/usr/lib/llvm-14/lib/libLLVMDemangle.a)
+# What the few functions in use don't need refers to further libraries: the linker leaves it out.
+target_link_options(llvm_support INTERFACE -Wl,--gc-sections)
 
 # Header only, taken as they are: the system's own include folder would bring the wrong C library along.
 add_library(rapidjson INTERFACE)

@@ -30,7 +30,7 @@ void tell(const char* event)
         observer(event);
 }
 
-const LibraryTables tables("vorta", "5.24.3.10", "sample_component", "5.24.3",
+const LibraryTables tables("vorta", "5.24.3.10", "Sample", "5.24.3",
                            {{"Shared", "base_1"}, {"Library", "sample_2"}});
 [[maybe_unused]] const VtLibraryInfo* const info =
     Internal::registerLibraryInfo(tables.strings(), tables.data());
@@ -62,7 +62,7 @@ struct TellsItsEnd
 
 extern "C" int32_t sample_init(int32_t phase)
 {
-    VtLibrary::init(phase, "sample_component", initialize);
+    VtLibrary::init(phase, "Sample", initialize);
     return 0;
 }
 
@@ -119,5 +119,5 @@ EXPORTED const char* sample_new(uint32_t size)
     }
 }
 
-const ModuleDescription platform_module_description = componentModule("sample_component");
+const ModuleDescription platform_module_description = componentModule("Sample");
 PLATFORM_MODULE_ENTRIES(sample_init, sample_exit)
