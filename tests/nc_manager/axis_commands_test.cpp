@@ -235,5 +235,43 @@ TEST_F(AxisCommands, StatusBitsAreShownOnlyWhenTheyChange)
     EXPECT_EQ(axis.controller.on, 1);
 }
 
+TEST_F(AxisCommands, TheStateFollowsTheMovementWithoutTheMotionLibrary)
+{
+    struct Case
+    {
+        axis_movement movement;
+        uint8_t state;
+    };
+    const Case cases[] = {
+        {{movement::none, 0}, plcopen_state::standstill},
+        {{ncHOMING, 0}, plcopen_state::homing},
+        {{ncBASIS_MOVE, ncABS_MOVE}, plcopen_state::discrete_motion},
+        {{ncBASIS_MOVE, ncREL_MOVE + 0x3000}, plcopen_state::discrete_motion},
+        {{ncBASIS_MOVE, ncPOS_MOVE}, plcopen_state::continuous_motion},
+        {{ncBASIS_MOVE, 1}, plcopen_state::other_motion},
+        {{ncMOVE_STOP, ncSTOP}, plcopen_state::stopping},
+        {{ncMOVE_STOP, movement::stopped_by_event}, plcopen_state::error_stop},
+    };
+    drive.status_word |= drive_status::CONTROLLER_ON;
+    drive.node.status[0].active = object_bit::axis; // keeps the movement as it is
+    for (const Case& c : cases) {
+        axis.movement = c.movement;
+        axis.test_link.exclusive_state = 0;
+        axis.plcopen_state = 77;
+        drive.cycle();
+        EXPECT_EQ(axis.plcopen_state, 77);
+        axis.test_link.exclusive_state = 1;
+        drive.cycle();
+        EXPECT_EQ(axis.plcopen_state, c.state) << c.movement.subject << "/" << c.movement.detail;
+    }
+
+    uint16_t library_state = plcopen_state::synchronized_motion << 8 | 5;
+    drive.node.library_present = 1;
+    drive.axis_object.axis_record->state_word = &library_state;
+    axis.test_link.exclusive_state = 0;
+    drive.cycle();
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::synchronized_motion);
+}
+
 } // namespace
 } // namespace nc_manager

@@ -108,10 +108,9 @@ struct node_reinit
 /// Cam profiles on their way to the drives, of one node or of all.
 struct cam_transfers
 {
-    uint16_t running;       ///< all of them; block transfers of the idle task wait for 0
-    uint16_t parallel;      ///< those that run beside each other on the acyclic channel
-    uint8_t active;         ///< 1 while `parallel` is not 0
-    uint8_t wakeup_pending; ///< the cam-transfer task has not yet taken the last wake-up
+    uint16_t running;  ///< all of them; block transfers of the idle task wait for 0
+    uint16_t parallel; ///< those that run beside each other on the acyclic channel
+    uint8_t active;    ///< 1 while `parallel` is not 0
 };
 
 /// A queue names its objects by their index in the node: the objects of one channel form a ring.

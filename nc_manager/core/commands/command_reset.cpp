@@ -188,8 +188,6 @@ void DeleteInitStatusAxObj(nc_object& object)
     object.group_init = 0;
 }
 
-void DeleteInitStatusModObj(nc_object&) {} // a module object has no parameters of its own in the drive
-
 void NetworkInit_ResetUserStatusNcMod(drive_node& node)
 {
     for (unsigned channel = 0; channel < channels_per_node; ++channel) {

@@ -23,7 +23,6 @@ bool TestCommandModObj(uint8_t& flags, uint8_t& step);
 
 /// The parameters of the object are no longer in the drive.
 void DeleteInitStatusAxObj(nc_object& object);
-void DeleteInitStatusModObj(nc_object& object);
 void NetworkInit_ResetUserStatusNcMod(drive_node& node);
 
 } // namespace nc_manager
