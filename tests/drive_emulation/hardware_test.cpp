@@ -358,4 +358,36 @@ TEST(Servo, TellsWhatItsEncoderKnows)
     EXPECT_EQ(data.at<int32_t>(24), 10000);
 }
 
+/// The position loop computes the same numbers on controllers of different make.
+TEST(Servo, IsTheSameToTheBitOnEveryTarget)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::position_total_delay_time, 0.0625);
+    drive.write(parid::position_prediction_time, 0.046875);
+    drive.write(parid::position_gain, 7.3);
+    drive.write(parid::position_integral_time, 0.9);
+    drive.write(parid::position_max_integral, 50);
+    drive.write(parid::encoder_units_per_load_revs, 3601);
+    drive.write(parid::encoder_revs_per_load_rev, 7);
+    drive.write(parid::servo_velocity_at_max_output, 30000);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    drive.write(parid::start_homing, {0, 0, 0});
+    drive.write(parid::start_absolute_move, {700, 0});
+    uint32_t sum = 2166136261U;
+    const auto add = [&](uint32_t word) { sum = (sum ^ word) * 16777619U; };
+    const position_loop& loop = drive.axis().loop;
+    for (int k = 0; k < 400; k++) {
+        drive.encoder.counter = static_cast<uint16_t>(drive.encoder.counter + drive.drive16.set_value / 4);
+        drive.cycle();
+        add(static_cast<uint32_t>(loop.actual_position.units));
+        add(std::bit_cast<uint32_t>(loop.actual_position.fraction));
+        add(std::bit_cast<uint32_t>(loop.lag_error));
+        add(static_cast<uint32_t>(drive.drive16.set_value));
+    }
+    EXPECT_NEAR(loop.actual_position.units, 700, 2);
+    EXPECT_EQ(sum, 2300472093U);
+}
+
 } // namespace
