@@ -5,6 +5,7 @@
 #include "bench/emulated_axis.h"
 #include "configuration_module.h"
 #include "data_module.h"
+#include "emulation_config.h"
 #include "error_numbers.h"
 #include "manager_object.h"
 #include "parameter_ids.h"
@@ -538,6 +539,94 @@ TEST_F(EmulatedClasses, EachCopyInItsOwnClass)
     plc.run(100ms);
     EXPECT_EQ(first.network.phase, 90);
     EXPECT_EQ(second.network.phase, 90);
+}
+
+/// Stands in for the module that simulates real drives: it answers every request of its axes.
+class SimulationModule
+{
+public:
+    explicit SimulationModule(Controller& plc)
+    {
+        current = this;
+        plc.add(ModuleImage{.name = "drx40sim", .version = 0x5240});
+        // The manager has laid out its records, and no drive has been started yet.
+        plc.before("GetTaskclassCycleTime", 1, [this, &plc] {
+            configuration = plc.nc<PXC_NcCfg>(0x8000, 0xFFFF, 0xFFF1, 1);
+            configuration->start = [](PXC_NcCfg* cfg, PXC_NcCfg*, const char*, uint32_t) -> uint16_t {
+                cfg->cyclic = [] { current->run(); };
+                return 0;
+            };
+        });
+    }
+
+    PXC_NcCfg* configuration = nullptr;
+    std::vector<int> cyclic_requests; ///< channel x 10000 + parameter
+
+private:
+    void run()
+    {
+        for (uint16_t i = 0; i < configuration->axis_count; ++i) {
+            PXC_NcCfg_Axis& axis = configuration->interfaces[0].axes[i];
+            answer(axis);
+            const cyc_par_chan& request = axis.output->request;
+            if (request.sequence == axis.input->response.sequence)
+                continue;
+            cyclic_requests.push_back(axis.sim.channel * 10000 + request.par_id);
+            axis.input->response = request;
+        }
+    }
+
+    void answer(PXC_NcCfg_Axis& axis)
+    {
+        if (!axis.mailbox_request->pending || axis.mailbox_response->ready)
+            return;
+        const acyc_par_frame& request = axis.mailbox_request->request;
+        acyc_par_frame& response = axis.mailbox_response->response;
+        response = request;
+        if (request.par_id == parid::system_change_boot_state)
+            boot_state = 32;
+        if (request.par_id == parid::boot_state)
+            std::memcpy(response.data, &boot_state, sizeof boot_state);
+        axis.mailbox_response->response_length = 12;
+        axis.mailbox_request->pending = 0;
+        axis.mailbox_response->ready = 1;
+    }
+
+    static SimulationModule* current;
+    uint16_t boot_state = 16;
+};
+SimulationModule* SimulationModule::current = nullptr;
+
+class SimulatedNode : public DriveStartup
+{
+protected:
+    SimulatedNode()
+    {
+        for (uint16_t channel : {1, 2})
+            axes.push_back(&powerlink_axis(plc, "gSim" + std::to_string(channel), bus, 3,
+                                           {.channel = channel, .simulation = "COMPLETE"}));
+    }
+};
+
+TEST_F(SimulatedNode, RunsWithoutTheNetwork)
+{
+    SimulationModule simulation(plc);
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.requests().size(), 0u);
+    for (const DRX40AXIS_typ* axis : axes) {
+        EXPECT_EQ(axis->network.phase, 90);
+        EXPECT_EQ(axis->hw_info.drive_type, drive_type::simulated);
+        EXPECT_EQ(axis->message.errors, 0);
+    }
+    // Each channel is told that it is simulated; the second one also has to be started.
+    EXPECT_THAT(simulation.cyclic_requests, testing::IsSupersetOf({110, 11051, 10110}));
+}
+
+TEST_F(SimulatedNode, NeedsTheSimulationModule)
+{
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->message.shown.number, error::simulation_object_missing);
+    EXPECT_TRUE(plc.logbook().has(10560, 0, "SIM object 'drx40sim' does not exist"));
 }
 
 } // namespace
