@@ -36,11 +36,12 @@ protected:
           bus(plc.bus("IF1", network_cycle))
     {}
 
-    SimulatedDrive& add_drive(uint16_t node)
+    SimulatedDrive& add_drive(uint16_t node, const std::string& attributes = "")
     {
         SimulatedDrive& added = bus.drive(node);
         added.type = type;
-        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node,
+                                       {.simulation = "OFF", .attributes = attributes}));
         return added;
     }
 
@@ -57,7 +58,7 @@ protected:
     /// The common start of all drives has ended, well or not.
     bool start(Usec limit = 60s)
     {
-        plc.load({"DRX40MAN"});
+        plc.load(modules);
         plc.start();
         const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
         const bool ended = plc.run_until([&] { return global->startup_done != 0; }, limit);
@@ -85,6 +86,7 @@ protected:
     }
 
     Controller plc;
+    std::vector<std::string> modules = {"DRX40MAN"};
     PlkBus& bus;
     SimulatedDrive& drive = bus.drive(3);
     std::vector<DRX40AXIS_typ*> axes;
@@ -233,28 +235,46 @@ TEST_F(DriveStartup, MissingStationIsKnownAtOnce)
     EXPECT_EQ(axes[1]->message.shown.number, error::powerlink_node_missing);
 }
 
+/// Data points of node 3 in the order of their creation, with their task class.
+std::vector<std::string> data_points()
+{
+    std::vector<std::string> all;
+    for (const auto& point : platform::stores().powerlink.data_points())
+        if (const size_t node = point.name.find("1.3."); node != std::string::npos)
+            all.push_back(point.name[1] + point.name.substr(node + 4) + " " +
+                          std::to_string(point.task_class));
+    return all;
+}
+
 TEST_F(DriveStartup, DataPointsOfTheBootLoaderAndOfTheOperatingSystem)
 {
     add_drive(3);
     std::vector<std::string> before_system;
-    const auto names = [] {
-        std::vector<std::string> all;
-        for (const auto& point : platform::stores().powerlink.data_points())
-            if (point.name != "%ID.SYSTIME")
-                all.push_back(point.name);
-        return all;
-    };
     drive.script(parid::system_change_boot_state, [&](const auto&, auto&) {
-        before_system = names();
+        before_system = data_points();
         return false;
     });
     ASSERT_TRUE(start());
-    EXPECT_THAT(before_system,
-                ElementsAre("%QBPL1.3.0:SINT[12]", "%IBPL1.3.0:SINT[12]", "%IBPL1.3.12:SINT[4]"));
-    EXPECT_THAT(names(), ElementsAre("%QBPL1.3.0:SINT[12]", "%IBPL1.3.0:SINT[12]", "%IBPL1.3.12:SINT[4]",
-                                     "%IBPL1.3.52:SINT[24]", "%IBPL1.3.16:SINT[16]", "%QBPL1.3.32:SINT[12]",
-                                     "%IBPL1.3.76:SINT[12]", "%IBPL1.3.88:SINT[4]", "%IBPL1.3.128:SINT[24]",
-                                     "%IBPL1.3.92:SINT[16]", "%IDPL1.3.NETTIME"));
+    EXPECT_THAT(before_system, ElementsAre("Q0:SINT[12] 1", "I0:SINT[12] 1", "I12:SINT[4] 1"));
+    EXPECT_THAT(data_points(),
+                ElementsAre("Q0:SINT[12] 1", "I0:SINT[12] 1", "I12:SINT[4] 1", "I52:SINT[24] 1",
+                            "I16:SINT[16] 1", "Q32:SINT[12] 1", "I76:SINT[12] 1", "I88:SINT[4] 1",
+                            "I128:SINT[24] 1", "I92:SINT[16] 1", "INETTIME 1"));
+}
+
+TEST_F(DriveStartup, CyclicDataOfTheLibraryMayHaveATaskClassOfTheirOwn)
+{
+    add_drive(3, "PLCopen_CyclicData_TaskClass=\"1\"");
+    configuration().nc_task_class = 2;
+    modules.push_back("DRX40_MC");
+    ASSERT_TRUE(start()) << plc.logbook().text();
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_THAT(data_points(),
+                ElementsAre("Q0:SINT[12] 2", "I0:SINT[12] 2", "I12:SINT[4] 2", "Q12:SINT[20] 1",
+                            "I32:SINT[20] 1", "I52:SINT[24] 2", "I16:SINT[16] 1", "Q32:SINT[12] 2",
+                            "I76:SINT[12] 2", "I88:SINT[4] 2", "I128:SINT[24] 2", "I92:SINT[16] 2",
+                            "INETTIME 2"));
+    EXPECT_TRUE(plc.logbook().has(10561, 0, "Drx40McCycTC1: PLCopen_CyclicData activated"));
 }
 
 TEST_F(DriveStartup, RestartLeavesRunningDrivesAlone)
