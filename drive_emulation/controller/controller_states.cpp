@@ -35,7 +35,7 @@ void switched_off(pxc_axis& axis)
 void follow_actual_position(pxc_axis& axis)
 {
     copy_act_to_set(axis);
-    axis.output.speed_set_value = 0;
+    axis.output.speed_set_value = axis.output.cycle_distance = 0;
     axis.output.write_output(axis);
 }
 

@@ -109,27 +109,10 @@ void read_encoder(pxc_encif_rec& interface, encod_rec& encoder)
 
 // --- Triggers ---
 
-constexpr int no_edge = -1;
-
-/// Follows the input and answers the edge of this cycle: 0 into the active level, 1 out of it.
-int detect_edge(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state)
-{
-    const digital_inputs& inputs = axis.inputs;
-    if (inputs.force_enable & bit)
-        return no_edge;
-    const bool active = (level != 0) == ((inputs.active_level & bit) != 0);
-    const bool was_active = state != 0;
-    if (active == was_active)
-        return no_edge;
-    state = active ? bit : 0;
-    axis.status_bits = (axis.status_bits & ~bit) | state;
-    return active ? 0 : 1;
-}
-
 int pxc_EdgeDedection_TrigIf(pxc_axis& axis, int index, uint8_t level)
 {
-    return index == 0 ? detect_edge(axis, level, input_bit::trigger1, axis.inputs.trigger1)
-                      : detect_edge(axis, level, input_bit::trigger2, axis.inputs.trigger2);
+    return index == 0 ? follow_input(axis, level, input_bit::trigger1, axis.inputs.trigger1)
+                      : follow_input(axis, level, input_bit::trigger2, axis.inputs.trigger2);
 }
 
 /// The module counts the edges and stamps them.
@@ -146,6 +129,19 @@ void pxc_TriggerFunction(pxc_axis& axis, int index, pxc_trigif_rec& interface)
 }
 
 } // namespace
+
+int follow_input(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state)
+{
+    const digital_inputs& inputs = axis.inputs;
+    if (inputs.force_enable & bit)
+        return no_edge;
+    const bool active = (level != 0) == ((inputs.active_level & bit) != 0);
+    if (active == (state != 0))
+        return no_edge;
+    state = active ? bit : 0;
+    axis.status_bits = (axis.status_bits & ~bit) | state;
+    return active ? 0 : 1;
+}
 
 void pxc_cyc_EncIf(pxc_axis& axis, pxc_encif_rec& interface)
 {

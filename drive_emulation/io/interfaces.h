@@ -88,6 +88,11 @@ void pxc_cyc_DrvIf(pxc_axis& axis);
 void pxc_cyc_TrigIf(pxc_axis& axis, int index);
 void pxc_cyc_DiDoIf(pxc_axis& axis);
 
+inline constexpr int no_edge = -1;
+/// Lets the state of a digital input follow its level, unless it is forced, and answers the edge of this cycle:
+/// 0 into the active level, 1 out of it.
+int follow_input(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state);
+
 /// After a change of the counter range or of the increments per revolution.
 void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder);
 /// Enters the errors of the encoder's interface into the error list.

@@ -21,16 +21,6 @@ int32_t round_half_away(float value) { return truncate(value < 0 ? value - 0.5F 
 
 // --- Inputs ---
 
-void read_switch(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state)
-{
-    const digital_inputs& inputs = axis.inputs;
-    if (inputs.force_enable & bit)
-        return;
-    const bool active = (level != 0) == ((inputs.active_level & bit) != 0);
-    state = active ? bit : 0;
-    axis.status_bits = (axis.status_bits & ~bit) | state;
-}
-
 void read_dig_input(pxc_axis& axis)
 {
     static constexpr pxc_didoif_pv all_off{};
@@ -38,10 +28,10 @@ void read_dig_input(pxc_axis& axis)
     const pxc_didoif_pv& switches = bound != nullptr ? *bound : all_off;
     digital_inputs& inputs = axis.inputs;
     const uint32_t reference_before = inputs.reference_switch;
-    read_switch(axis, switches.reference_switch, input_bit::reference_switch, inputs.reference_switch);
+    follow_input(axis, switches.reference_switch, input_bit::reference_switch, inputs.reference_switch);
     stamp_reference_switch(axis, reference_before);
-    read_switch(axis, switches.positive_limit, input_bit::positive_end, inputs.positive_end);
-    read_switch(axis, switches.negative_limit, input_bit::negative_end, inputs.negative_end);
+    follow_input(axis, switches.positive_limit, input_bit::positive_end, inputs.positive_end);
+    follow_input(axis, switches.negative_limit, input_bit::negative_end, inputs.negative_end);
 
     inputs.drive_input = *axis.interfaces.drive.drive_input != 0 ? input_bit::drive_input : 0;
     axis.status_bits = (axis.status_bits & ~input_bit::drive_input) | inputs.drive_input;
