@@ -56,9 +56,9 @@ void writeNetTraceInfo(uint32_t code, DRX40AXIS_typ* axis, uint32_t info)
     const auto event = static_cast<uint16_t>(code);
     const auto number = static_cast<uint16_t>(info);
 
-    nc_user_head* object = axis != nullptr ? &axis->head : nullptr;
-    if (reinterpret_cast<uintptr_t>(axis) == all_axes)
-        object = nullptr;
+    nc_user_head* object = nullptr;
+    if (axis != nullptr && reinterpret_cast<uintptr_t>(axis) != all_axes)
+        object = &axis->head;
     else if (axis == nullptr && event == MC_TRC_FB_ERROR && IsGlobalPointerAvailable(nc_object_type::manager))
         object = &p_mc_list->netGlobal->head;
     const uint16_t kind = object != nullptr ? with_axis : without_axis;
