@@ -265,6 +265,25 @@ TEST_F(MovesTest, WrongNewCommandLetsTheRunningMovementEnd)
     EXPECT_EQ(object.commandFailed, 0);
 }
 
+TEST_F(MovesTest, EdgeBeforeAnErrorStartsNothingAfterwards)
+{
+    manager.list_end = FakeManager::ListEnd::none;
+    MC_MoveAbsolute_typ move = absolute(5000);
+    MC_MoveAbsolute(&move);
+    for (const bool execute : {false, true}) { // a new edge while the list is on its way
+        move.Execute = execute;
+        MC_MoveAbsolute(&move);
+    }
+    object.parArray.header.error = 1;
+    MC_MoveAbsolute(&move);
+    ASSERT_EQ(move.ErrorID, 29217);
+    move.Execute = false;
+    for (int i = 0; i < 3; ++i)
+        MC_MoveAbsolute(&move);
+    EXPECT_FALSE(move.Busy || move.Error);
+    EXPECT_EQ(manager.lists.size(), 1U);
+}
+
 TEST_F(MovesTest, TriggerEndsAMovement)
 {
     MC_KQ_MoveAdditiveTriggStop_typ move = {.Axis = &axis,

@@ -60,7 +60,6 @@ void for_each_member(BasisMoveBlock& move, Block& block, Copy copy)
     MEMBER(RestartRequest);
     MEMBER(TriggerModeLatch);
     MEMBER(DoneLatch);
-    MEMBER(InVelocityLatch);
     MEMBER(AbortLatch);
     MEMBER(ErrorLatch);
 #undef MEMBER

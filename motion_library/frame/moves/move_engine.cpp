@@ -172,9 +172,11 @@ uint16_t check_way(const MoveKind& kind, BasisMoveBlock& block)
     }
 }
 
-/// Speeds and accelerations need no lower limit here, but they have to be numbers.
-bool are_numbers(const BasisMoveBlock& block)
+/// Speeds and accelerations need no lower limit here, but they have to be numbers. An axis can always be halted.
+bool are_numbers(const MoveKind& kind, const BasisMoveBlock& block)
 {
+    if (kind.way == Way::halt)
+        return true;
     return std::isfinite(block.Velocity) && std::isfinite(block.Acceleration) &&
            std::isfinite(block.Deceleration);
 }
@@ -195,7 +197,7 @@ Step begin(Move& move)
     uint16_t error = move.kind.trigger_stop ? check_trigger(block) : 0;
     if (error == 0)
         error = check_way(move.kind, block);
-    if (error == 0 && !are_numbers(block))
+    if (error == 0 && !are_numbers(move.kind, block))
         error = error::input_parameter_invalid;
     if (error != 0)
         return move.fail_before_start(error);
@@ -701,6 +703,7 @@ Step end_with_error(Move& move)
 {
     if (move.block.AxisLatch != nullptr)
         release_list(move);
+    move.block.RestartRequest = false; // an edge that came before the error must not start anything later
     return move.hold_error(move.block.Execute);
 }
 

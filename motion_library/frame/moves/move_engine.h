@@ -55,7 +55,6 @@ struct BasisMoveBlock
     bool RestartRequest; ///< a rising edge that has not been served yet
     bool TriggerModeLatch;
     bool DoneLatch;
-    bool InVelocityLatch;
     bool AbortLatch;
     bool ErrorLatch;
 };
