@@ -226,7 +226,6 @@ std::span<const parameter_binding> set_value_parameters()
         {parid::status_movement_active, AXIS(generator.profile.movement_active), nullptr},
         {parid::basis_movements_profile_set_position, AXIS(generator.profile.profile), nullptr},
         {parid::basis_movements_profile_set_position_change, AXIS(generator.profile.profile_speed), nullptr},
-        {parid::general_status, AXIS(general_status), nullptr},
         {parid::cyclic_status, AXIS(generator.cyclic_bits), nullptr},
     };
     return rows;

@@ -39,7 +39,8 @@ protected:
         }
         std::memcpy(&header, bytes.data(), sizeof(header));
         std::vector<int32_t> samples((length - sizeof(header)) / 4);
-        std::memcpy(samples.data(), bytes.data() + sizeof(header), samples.size() * 4);
+        if (!samples.empty())
+            std::memcpy(samples.data(), bytes.data() + sizeof(header), samples.size() * 4);
         return samples;
     }
 
