@@ -8,6 +8,7 @@
 #include "network/interfaces/data_points.h"
 #include "network/interfaces/emulation_mailbox.h"
 #include "network/interfaces/interface_setup.h"
+#include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
 #include "network/interfaces/virtual_interfaces.h"
 

@@ -7,7 +7,7 @@
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
 #include "network/interfaces/data_points.h"
-#include "network/interfaces/interface_setup.h"
+#include "network/interfaces/node_access.h"
 #include "network/interfaces/virtual_interfaces.h"
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"

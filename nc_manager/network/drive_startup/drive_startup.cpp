@@ -22,6 +22,7 @@
 #include "network/hardware/hardware_information.h"
 #include "network/interfaces/frame_layout.h"
 #include "network/interfaces/interface_setup.h"
+#include "network/interfaces/node_access.h"
 #include "network/interfaces/task_class_functions.h"
 #include "network/interfaces/virtual_interfaces.h"
 #include "network/trace/network_trace.h"

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "network/trace/network_trace.h"
 
 #include <cstdint>
 
@@ -10,8 +11,10 @@ namespace nc_manager
 {
 
 /// Length under the parameter of the module, version and date.
-void trace_module(const drive_node& node, uint16_t par_id, const system_module_data& data);
+void trace_module(const drive_node& node, uint16_t par_id, const system_module_data& data,
+                  trace_scope scope = trace_scope::node);
 
-void trace_module_hardware(const drive_node& node, uint8_t drive_type, uint8_t hw_revision);
+void trace_module_hardware(const drive_node& node, uint8_t drive_type, uint8_t hw_revision,
+                           trace_scope scope = trace_scope::node);
 
 } // namespace nc_manager

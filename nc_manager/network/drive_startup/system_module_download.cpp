@@ -2,19 +2,16 @@
 
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/state/error_entry.h"
-#include "core/state/locks.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "kernel.h"
-#include "manager_object.h"
 #include "network/drive_startup/boot_state.h"
-#include "network/drive_startup/broadcast_download.h"
+#include "network/drive_startup/download_pass.h"
 #include "network/drive_startup/drive_identification.h"
 #include "network/drive_startup/module_trace.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
-#include "network/drive_startup/system_module_image.h"
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
@@ -32,69 +29,6 @@ constexpr uint32_t burn_poll_ms = 500;
 /// Answer to `parid::system_module_burn_status`
 constexpr uint8_t burnt = 16;
 constexpr uint8_t burn_error = 0x80;
-
-/// One pass: one module, for all nodes or for one.
-struct download_pass
-{
-    global_block& manager;
-    system_module& module;
-    drive_node* target; ///< 0 = all nodes
-    uint16_t selected_nodes;
-
-    bool for_system() const { return module.kind == system_module_kind::operating_system; }
-    uint16_t module_par_id() const
-    {
-        return for_system() ? parid::system_module_operating_system : parid::system_module_boot_loader;
-    }
-    uint8_t phase() const
-    {
-        return for_system() ? net_phase::system_download : net_phase::boot_loader_download;
-    }
-    bool concerns(const drive_node& node) const
-    {
-        if (is_virtual(node))
-            return false;
-        return target ? target == &node : takes_part(node) && node.net_phase != net_phase::off;
-    }
-};
-
-ncsysmod_drx_desc* image_of(const drive_node& node)
-{
-    return static_cast<ncsysmod_drx_desc*>(node.download_image);
-}
-
-system_module_data& drive_data(const download_pass& pass, drive_node& node)
-{
-    return pass.for_system() ? node.operating_system : node.boot_loader;
-}
-
-template <typename Work>
-void for_concerned(const download_pass& pass, Work work)
-{
-    for (drive_node& node : nodes(pass.manager))
-        if (pass.concerns(node))
-            work(node);
-}
-
-/// `work` may deselect the node.
-template <typename Work>
-void for_selected(const download_pass& pass, const ncsysmod_drx_desc* image, Work work)
-{
-    for (drive_node& node : nodes(pass.manager))
-        if (node.download_image && (!image || node.download_image == image))
-            work(node);
-}
-
-/// The node takes no further part in this pass.
-void deselect(download_pass& pass, drive_node& node, uint16_t number, uint32_t info = 0,
-              const nc_err_rec& request_error = {})
-{
-    node.download_error = {0, number, info};
-    node.download_request_error = request_error;
-    --image_of(node)->selected_nodes;
-    --pass.selected_nodes;
-    node.download_image = nullptr;
-}
 
 // Selection.
 
@@ -116,9 +50,10 @@ void write_ncsysmod_drx_info_net_trace(const download_pass& pass, const ncsysmod
     const drive_node& node = pass.target ? *pass.target : *pass.manager.global_node;
     system_module_data data{.length = image.length, .version = image.version};
     std::memcpy(data.date, image.date, sizeof data.date);
-    trace_module(node, image.announce_par_id, data);
-    trace_module_hardware(node, image.drive_type == 255 ? image.exact_type : image.drive_type,
-                          image.hw_revision);
+    const trace_scope scope = pass.target ? trace_scope::node : trace_scope::global;
+    trace_module(node, image.announce_par_id, data, scope);
+    trace_module_hardware(node, image.drive_type == type_is_exact ? image.exact_type : image.drive_type,
+                          image.hw_revision, scope);
 }
 
 bool differs(const ncsysmod_drx_desc& image, const system_module_data& drive)
@@ -154,11 +89,11 @@ void prepare_selected(download_pass& pass, drive_node& node)
     nc_err_rec error{};
     node.init_record = {};
     if (node.before_download.state == system_module_data::unread)
-        deselect(pass, node, error::system_module_data_unreadable_at_init, 0, node.before_download.error);
+        deselect(node, error::system_module_data_unreadable_at_init, 0, node.before_download.error);
     else if (abort_drv_block_access(node, error))
-        deselect(pass, node, error::download_abort_access_failed, 0, error);
+        deselect(node, error::download_abort_access_failed, 0, error);
     else if (read_parameter(node, error, parid::boot_state, &node.boot_state, sizeof node.boot_state))
-        deselect(pass, node, error::download_boot_state_unreadable, 0, error);
+        deselect(node, error::download_boot_state_unreadable, 0, error);
 }
 
 void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
@@ -173,7 +108,6 @@ void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
         node.download_image = &image;
         node.download_pending = 1;
         ++image.selected_nodes;
-        ++pass.selected_nodes;
         prepare_selected(pass, node);
     });
 }
@@ -197,7 +131,7 @@ void transfer_ncsysmod_sw_reset(download_pass& pass, bool skip_if_already, uint1
     for_selected(pass, nullptr, [&](drive_node& node) {
         if (node.init_record.number == 0)
             return;
-        deselect(pass, node, number, 0, node.init_record);
+        deselect(node, number, 0, node.init_record);
         node.init_record = {};
     });
 }
@@ -208,174 +142,6 @@ void transfer_ncsysmod_set_net_phase(const download_pass& pass)
         pass, [&](drive_node& node) { set_net_phase(node, pass.phase() + (node.download_image ? 0 : 1)); });
 }
 
-// Transfer.
-
-struct segment
-{
-    uint8_t data[acyclic_data_size];
-    uint16_t par_id;
-};
-
-/// The frame always carries 252 bytes, whatever the last segment needs. True = failed.
-bool send_segment(drive_node& node, nc_err_rec& error, const segment& part, uint32_t handle)
-{
-    while (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks))
-        nc_sleep_minimim_time();
-    std::memcpy(node.acyclic.request.data, part.data, sizeof part.data);
-    const bool failed = acyc_requ(node, error, part.par_id, write_request, sizeof part.data, handle, 0, 0);
-    if (failed || handle != node.node_channel)
-        node.acyclic.lock = 0;
-    return failed;
-}
-
-void send_to_each(download_pass& pass, const ncsysmod_drx_desc& image, const segment& part)
-{
-    for_selected(pass, &image, [&](drive_node& node) {
-        nc_err_rec error{};
-        if (send_segment(node, error, part, node.node_channel))
-            deselect(pass, node, error::download_segment_failed, 0, error);
-    });
-    for_selected(pass, &image, [&](drive_node& node) {
-        nc_err_rec error{};
-        if (acyc_wait_resp(node, error, part.par_id, write_request, 0, 0, usual_retries))
-            deselect(pass, node, error::download_segment_refused, 0, error);
-    });
-}
-
-void drop_interface(download_pass& pass, const nc_plk_if_info& interface, const nc_err_rec& error)
-{
-    for_selected(pass, nullptr, [&](drive_node& node) {
-        if (node.interface == &interface)
-            deselect(pass, node, error::download_segment_failed, 0, error);
-    });
-}
-
-/// The segments of a broadcast have a count of their own, in place of the node's.
-bool broadcast_segment(drive_node& node, nc_err_rec& error, const segment& part, uint8_t number)
-{
-    const uint8_t own_sequence = node.acyclic.sequence;
-    node.acyclic.sequence = number;
-    const bool failed = send_segment(node, error, part, node.broadcast_channel);
-    node.acyclic.sequence = own_sequence;
-    return failed;
-}
-
-template <typename Work>
-void for_each_broadcast(global_block& manager, Work work)
-{
-    for (uint8_t i = 0; i < manager.interfaces.powerlink_count; ++i) {
-        nc_plk_if_info& interface = manager.network_coupling.interfaces[i];
-        if (interface.broadcast_download)
-            work(interface);
-    }
-}
-
-void send_to_all(download_pass& pass, const segment& part, uint8_t number)
-{
-    global_block& manager = pass.manager;
-    for_each_broadcast(manager, [&](nc_plk_if_info& interface) {
-        // An interface on which the network doesn't serve the channel drops out.
-        const uint32_t limit = interface.first_node->acyclic_timeout_us;
-        ncsys_dl_broadcast_wait_next_requ_ok_AllPlkIf(manager);
-        if (!interface.broadcast_download)
-            drop_interface(pass, interface, {part.par_id, error::acyclic_write_timeout, limit});
-    });
-    for_each_broadcast(manager, [&](nc_plk_if_info& interface) {
-        nc_err_rec error{};
-        if (broadcast_segment(*interface.first_node, error, part, number)) {
-            interface.broadcast_download = 0;
-            drop_interface(pass, interface, error);
-        }
-        start_pacing(manager, interface);
-    });
-}
-
-void trace_broadcast(const drive_node& node, trace_scope scope, bool possible)
-{
-    write_info_net_trace_pardat1B(node, scope, 0, 0, trace_info::broadcast_download, possible);
-}
-
-bool all_take_broadcasts(download_pass& pass, const ncsysmod_drx_desc& image)
-{
-    bool all = true;
-    for_selected(pass, &image, [&](drive_node& node) {
-        const bool possible = ncsys_dl_broadcast_ok(node);
-        trace_broadcast(node, trace_scope::node, possible);
-        all &= possible;
-        if (possible)
-            node.interface->broadcast_download = 1;
-    });
-    return all;
-}
-
-/// Only the operating system, which is large, and only when every drive understands it.
-bool choose_broadcast(download_pass& pass, const ncsysmod_drx_desc& image)
-{
-    global_block& manager = pass.manager;
-    if (!pass.for_system() || pass.target || !manager.configured.broadcast_download)
-        return false;
-    for (uint8_t i = 0; i < manager.interfaces.powerlink_count; ++i)
-        manager.network_coupling.interfaces[i].broadcast_download = 0;
-    bool possible = all_take_broadcasts(pass, image);
-    trace_broadcast(*manager.global_node, trace_scope::global, possible);
-    if (possible && !manager.functions.siosGetTimeUsec) {
-        log_warning("siosGetTimeUsec() not available: NCSYS_DL_BROADCAST=0");
-        possible = false;
-        trace_broadcast(*manager.global_node, trace_scope::global, possible);
-    }
-    if (possible)
-        for_each_broadcast(manager, [&](nc_plk_if_info& interface) { start_pacing(manager, interface); });
-    return possible;
-}
-
-void send_image(download_pass& pass, const ncsysmod_drx_desc& image)
-{
-    const bool broadcast = choose_broadcast(pass, image);
-    uint8_t number = 0;
-    for (uint32_t sent = 0; sent < image.length && image.selected_nodes != 0;) {
-        const uint32_t remaining = image.length - sent;
-        const uint32_t count = std::min<uint32_t>(remaining, acyclic_data_size);
-        segment part{.data = {},
-                     .par_id = remaining > acyclic_data_size ? parid::write_block_segment
-                                                             : parid::write_last_block_segment};
-        if (ncMoRead(pass.manager, pass.module, part.data, image.offset + sent, count) !=
-            static_cast<int32_t>(count)) {
-            const uint16_t unreadable =
-                pass.for_system() ? error::system_module_unreadable : error::bsloader_module_unreadable;
-            pass.module.error = {0, unreadable, 0};
-            for_selected(pass, &image, [&](drive_node& node) { deselect(pass, node, unreadable); });
-            return;
-        }
-        if (broadcast && part.par_id == parid::write_block_segment)
-            send_to_all(pass, part, number++);
-        else
-            send_to_each(pass, image, part);
-        sent += count;
-    }
-}
-
-void transfer_ncsysmod_drx(download_pass& pass, ncsysmod_drx_desc& image)
-{
-    for_selected(pass, &image, [&](drive_node& node) {
-        nc_err_rec error{};
-        if (node.boot_state != boot_state::boot_loader)
-            deselect(pass, node, error::download_boot_state_wrong, node.boot_state);
-        else if (write_parameter(node, error, image.announce_par_id, &image.length, sizeof image.length))
-            deselect(pass, node, error::download_init_failed, 0, error);
-    });
-    if (image.selected_nodes == 0)
-        return;
-    if (!pass.target)
-        pass.manager.net_global->startup_progress = pass.phase();
-    send_image(pass, image);
-    for_selected(pass, &image, [&](drive_node& node) {
-        nc_err_rec error{};
-        node.download_pending = 0;
-        if (write_command(node, error, parid::system_module_burn))
-            deselect(pass, node, error::burn_command_failed, 0, error);
-    });
-}
-
 // Burning and verification.
 
 void wait_for_burn(download_pass& pass, drive_node& node, uint32_t start)
@@ -384,13 +150,13 @@ void wait_for_burn(download_pass& pass, drive_node& node, uint32_t start)
         uint8_t status = 0;
         nc_err_rec error{};
         if (read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status))
-            return deselect(pass, node, error::burn_status_unreadable, 0, error);
+            return deselect(node, error::burn_status_unreadable, 0, error);
         if (status & burn_error)
-            return deselect(pass, node, error::burn_failed, status);
+            return deselect(node, error::burn_failed, status);
         if (status == burnt)
             return;
         if (RtkReadUsecCounter() - start > burn_limit_us)
-            return deselect(pass, node, error::burn_timeout, status);
+            return deselect(node, error::burn_timeout, status);
         nc_sleep_milliseconds(burn_poll_ms);
     }
 }
@@ -405,7 +171,7 @@ void transfer_ncsysmod_test_sw_reset_config(download_pass& pass)
 {
     if (!pass.manager.configured.reset_after_download)
         for_selected(pass, nullptr,
-                     [&](drive_node& node) { deselect(pass, node, error::manual_restart_necessary); });
+                     [&](drive_node& node) { deselect(node, error::manual_restart_necessary); });
 }
 
 /// True = the drive tells nothing about its new module.
@@ -423,9 +189,9 @@ void transfer_ncsysmod_drx_test(download_pass& pass, const ncsysmod_drx_desc& im
     for_selected(pass, &image, [&](drive_node& node) {
         nc_err_rec error{};
         if (read_new_module(pass, node, error))
-            deselect(pass, node, error::system_module_data_unreadable_after_download, 0, error);
+            deselect(node, error::system_module_data_unreadable_after_download, 0, error);
         else if (differs(image, node.before_download))
-            deselect(pass, node, error::download_data_differ);
+            deselect(node, error::download_data_differ);
         else
             drive_data(pass, node) = node.before_download;
     });
@@ -513,7 +279,7 @@ void transfer_ncsysmod(global_block& manager, const char* module_name, system_mo
             report_missing_system(manager, module_name);
         return;
     }
-    download_pass pass{manager, module, target, 0};
+    download_pass pass{manager, module, target};
     init_ncsysmod(manager, module);
     if (module.image_count != 0)
         transfer_ncsysmod_execute(pass);

@@ -19,7 +19,6 @@ constexpr uint16_t compatible_bits = 0xFFF0;
 constexpr uint8_t redirected = 'A';
 constexpr uint8_t system_module_type = 'O';
 constexpr uint8_t several_images = 254;
-constexpr uint8_t type_is_exact = 255;
 
 /// The head of a module, and of each image in it. Numbers have their high byte first.
 class module_block

@@ -12,6 +12,9 @@
 namespace nc_manager
 {
 
+/// `ncsysmod_drx_desc::drive_type`
+inline constexpr uint8_t type_is_exact = 255;
+
 /// One image, and how many nodes are to get it.
 struct ncsysmod_drx_desc
 {
@@ -20,7 +23,7 @@ struct ncsysmod_drx_desc
     uint16_t announce_par_id;
     uint16_t version;
     uint8_t date[5];
-    uint8_t drive_type;  ///< as it stands in the image: a range, or 255 = `exact_type`
+    uint8_t drive_type;  ///< as it stands in the image: a range or `type_is_exact`
     uint8_t hw_revision; ///< a range
     uint8_t exact_type;
     uint8_t min_drive_type;

@@ -3,6 +3,7 @@
 #include "core/startup/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
+#include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/powerlink_questions.h"
 
 #include <algorithm>
@@ -21,15 +22,9 @@ constexpr uint16_t plain = 64;
 constexpr uint16_t stamped_by_task = 65;
 constexpr uint16_t stamped_by_record = 66;
 
-bool is_multiple(uint32_t a, uint32_t b)
-{
-    const auto [smaller, larger] = std::minmax(a, b);
-    return smaller != 0 && larger % smaller == 0;
-}
-
 bool cycles_fit(const nc_bcast_if& channel, const nc_bcast_tc& timing)
 {
-    return channel.extended ? is_multiple(channel.cycle_us, timing.cycle_us)
+    return channel.extended ? has_integral_ratio(channel.cycle_us, timing.cycle_us)
                             : channel.cycle_us == timing.cycle_us;
 }
 

@@ -8,6 +8,8 @@
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/participation.h"
 #include "network/interfaces/broadcast_channel.h"
+#include "network/interfaces/cycle_ratio.h"
+#include "network/interfaces/old_driver.h"
 #include "network/interfaces/powerlink_questions.h"
 #include "network/trace/network_trace.h"
 
@@ -21,18 +23,8 @@ namespace
 {
 
 constexpr uint8_t highest_cyclic_data_class = 3;
-constexpr uint32_t station_is_multiplexed = 0x20;
 
 constexpr uint32_t interface_limit_us = 10000000;
-
-/// An unanswered cyclic request ends this many NC cycles after the network should have brought the answer.
-constexpr uint16_t spare_cycles = 5;
-
-/// The driver of version 1 has other channels and modes.
-constexpr uint32_t own_channel_mode(uint32_t version) { return version == 1 ? 2 : 66; }
-constexpr uint32_t broadcast_channel_mode(uint32_t version) { return version == 1 ? 1 : 17; }
-constexpr unsigned message_node(uint32_t version) { return version == 1 ? 255 : 252; }
-constexpr uint32_t message_channel_mode = 1;
 
 struct driver_function
 {
@@ -41,9 +33,7 @@ struct driver_function
 };
 
 #define DRIVER_FUNCTION(function)                                                                            \
-    {                                                                                                        \
-#function, offsetof(nc_plk_fkt_tab, function)                                                        \
-    }
+    driver_function { #function, offsetof(nc_plk_fkt_tab, function) }
 constexpr driver_function driver_functions[] = {
     DRIVER_FUNCTION(plConfig),    DRIVER_FUNCTION(plCECreate), DRIVER_FUNCTION(plCEDelete),
     DRIVER_FUNCTION(plState),     DRIVER_FUNCTION(plAction),   DRIVER_FUNCTION(plAcycOpen),
@@ -91,13 +81,6 @@ bool trace_configuration(global_block& manager, const drive_node& node, const nc
     write_info_net_trace_pardat1B(node, trace_scope::interface, 0, 0, trace_info::extended_coupling,
                                   configuration.extended_coupling);
     return false;
-}
-
-void log_old_library(const char* missing, const char* information, uint32_t info)
-{
-    log_information("Upgrade library if required");
-    log_information(missing);
-    log_information(information, info);
 }
 
 /// Questions about one interface; the first that fails gives the manager's init record.
@@ -174,7 +157,7 @@ bool ask_for_interface(global_block& manager, const char* name, nc_plk_if_info& 
                             error::powerlink_mux_prescale_failed, answers.multiplex_unknown))
         return true;
     if (answers.multiplex_unknown)
-        log_old_library("'Multiplexed' not implemented", "Powerlink Library Info:", bus.answer);
+        log_old_driver("'Multiplexed' not implemented", "Powerlink Library Info:", bus.answer);
     if (driver.ask_if_known(ident.answer, code::get_protocol_version, "GET_PROTOCOL_VERSION",
                             interface.protocol_version, error::powerlink_protocol_version_failed,
                             version_unknown))
@@ -293,121 +276,6 @@ network_cycle_handler handler_of(global_block& manager, const nc_plk_if_info& in
     return {0, manager.network_cycle.tick_us, manager.network_cycle_task.name};
 }
 
-bool has_integral_ratio(uint32_t a, uint32_t b)
-{
-    const auto [smaller, larger] = std::minmax(a, b);
-    return smaller != 0 && larger % smaller == 0;
-}
-
-// Nodes.
-
-bool node_question_failed(drive_node& node, const char* name, const char* question, Status status,
-                          uint16_t error)
-{
-    log_error(name);
-    log_error(question, status);
-    node.init_error = {.number = error, .info = static_cast<uint16_t>(status)};
-    return true;
-}
-
-bool open_channel(drive_node& node, const char* name, uint32_t mode, uint32_t& handle)
-{
-    const Status status = node.powerlink->plAcycOpen(name, mode, &handle);
-    if (status == 0)
-        return false;
-    handle = 0;
-    return node_question_failed(node, name, "plAcycOpen (see info)", status, error::acyclic_open_failed);
-}
-
-/// Broadcasts serve only the download: a driver without them is no error.
-void open_broadcast_channels(drive_node& node)
-{
-    const uint32_t version = node.interface->protocol_version;
-    if (node.powerlink->plAcycOpen(log_text("PL%u/255/253", node.bus), broadcast_channel_mode(version),
-                                   &node.broadcast_channel) != 0) {
-        node.broadcast_channel = 0;
-        node.no_broadcast = 1;
-        log_old_library("'AcycBroadcast' not implemented", "Powerlink Library Info:", node.bus);
-        return;
-    }
-    node.interface->first_node = &node;
-    open_channel(node, log_text("PL%u/%u/252", node.bus, message_node(version)), message_channel_mode,
-                 node.message_channel);
-}
-
-void share_broadcast_channels(global_block& manager, const drive_node& first)
-{
-    for (drive_node& node : nodes(manager)) {
-        if (&node <= &first || is_virtual(node) || node.bus != first.bus || node.init_error.number != 0)
-            continue;
-        node.broadcast_channel = first.broadcast_channel;
-        node.message_channel = first.message_channel;
-        node.no_broadcast = first.no_broadcast;
-        node.init_error = first.init_error;
-    }
-}
-
-bool is_reachable(const drive_node& node) { return !is_virtual(node) && node.init_error.number == 0; }
-
-/// True = failed. An older driver answers that the station isn't multiplexed.
-bool read_station_flags(drive_node& node, nc_err_rec& error)
-{
-    if (node.net_phase > net_phase::system_requested)
-        node.acyclic_trace = 1;
-    uint32_t flags = 0;
-    const Status status = node.powerlink->plAction(node.plk_ident, platform::pl_action::get_station_flags,
-                                                   &flags, sizeof flags);
-    if (status == platform::status::not_implemented) {
-        flags = 0;
-        log_old_library("'Multiplexed' not implemented", "Powerlink Library Info (Node):", node.node);
-    } else if (status != 0) {
-        log_error("NodeNr (see info)", node.node);
-        log_error("plAction(GET_STATIONFLAG) (see info)", status);
-        error = {0, error::powerlink_station_flag_failed, status};
-        return true;
-    }
-    node.multiplexed_station = (flags & station_is_multiplexed) != 0;
-    return false;
-}
-
-/// A multiplexed station has its turn only every few network cycles.
-void set_multiplexed_timing(drive_node& node)
-{
-    const nc_plk_if_info& interface = *node.interface;
-    const uint32_t turn_us = interface.prescale * interface.cycle_us;
-    node.cyclic_response_delay = 2 * turn_us / node.cycle_us + 1;
-    node.cyclic_timeout_cycles = 5 * turn_us / node.cycle_us + 1 + spare_cycles;
-    node.acyclic_timeout_us += turn_us;
-    if (!node.net_cycle_enabled || has_integral_ratio(turn_us, interface.network_cycle_us))
-        return;
-
-    enter_node_error(node, error::cycle_ratio_not_integral_multiplexed, interface.network_cycle_us);
-    const char* name = manager_of(node).interfaces.powerlink[node.interface_index].name;
-    log_warning(log_text("%.32s.ST%u: No integral ratio between PlkMuxCycle=%u (%u*%u) and NetCycCycle=%u",
-                         name, node.node, turn_us, interface.prescale, interface.cycle_us,
-                         interface.network_cycle_us));
-    log_warning(log_text("%.32s.ST%u: NetCyc is disabled for this module", name, node.node));
-    node.net_cycle_enabled = 0;
-}
-
-void set_timing(drive_node& node)
-{
-    const nc_plk_if_info& interface = *node.interface;
-    const uint32_t cycle_us = interface.cycle_us;
-    node.cyclic_response_delay = 2 * cycle_us / node.cycle_us + 1;
-    node.cyclic_timeout_cycles = 10 * cycle_us / node.cycle_us + 1 + spare_cycles;
-    node.acyclic_timeout_us += cycle_us;
-    if (!node.net_cycle_enabled)
-        return;
-
-    const uint32_t multiple = manager_of(node).network_cycle.mode;
-    const uint32_t own_cycle_us = interface.network_cycle_us;
-    node.net_cycle_timeout = node.cyclic_timeout_cycles * (node.cycle_us / own_cycle_us);
-    node.net_cycle_factor = own_cycle_us < multiple * cycle_us
-                                ? (cycle_us <= own_cycle_us ? 1 : cycle_us / own_cycle_us) * multiple
-                                : 1;
-}
-
 } // namespace
 
 bool nc_net_read_plk_fkt(global_block& manager)
@@ -497,54 +365,11 @@ bool nc_net_if_init_nc_net_cyc(global_block& manager, nc_plk_if_info& interface,
             continue;
         if (fits) {
             node.net_cycle_enabled = 1;
-            node.net_cycle_task_class = output_class;
+            node.net_cycle_task_class = handler.task_class;
         } else {
             enter_node_error(node, error::cycle_ratio_not_integral, handler.cycle_us);
         }
     }
-    return false;
-}
-
-void nc_net_GetPlActionIdentAllNcMod(global_block& manager)
-{
-    for (drive_node& node : nodes(manager)) {
-        if (!is_reachable(node))
-            continue;
-        const log_text name("PL%u/%u", node.bus, node.node);
-        name_question ident{name, 0};
-        const Status status =
-            node.powerlink->plAction(0, platform::pl_action::get_ident, &ident, sizeof ident);
-        if (status != 0)
-            node_question_failed(node, name, "plAction(GET_IDENT) (see info)", status,
-                                 error::powerlink_ident_failed);
-        node.plk_ident = ident.answer;
-    }
-}
-
-void nc_net_AcycOpenAllNcMod(global_block& manager)
-{
-    for (drive_node& node : nodes(manager)) {
-        if (!is_reachable(node) || node.node_channel != 0)
-            continue;
-        if (open_channel(node, log_text("PL%u/%u/253", node.bus, node.node),
-                         own_channel_mode(node.interface->protocol_version), node.node_channel))
-            continue;
-        if (node.broadcast_channel != 0 || node.no_broadcast)
-            continue;
-        open_broadcast_channels(node);
-        share_broadcast_channels(manager, node);
-    }
-}
-
-bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error)
-{
-    node.multiplexed_station = 0;
-    if (!node.multiplex_not_implemented && read_station_flags(node, error))
-        return true;
-    if (node.multiplexed_station)
-        set_multiplexed_timing(node);
-    else
-        set_timing(node);
     return false;
 }
 

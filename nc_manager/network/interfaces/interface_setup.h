@@ -1,5 +1,5 @@
 /// The POWERLINK driver and the configured interfaces, brought up once before any drive is addressed: what the interfaces
-/// are like, who handles their network cycle, and how the manager reaches each node.
+/// are like and who handles their network cycle.
 #pragma once
 
 #include "core/state/manager_records.h"
@@ -18,12 +18,5 @@ bool nc_net_if_init(global_block& manager, uint8_t interface_index);
 /// Decides which task streams parameters at the rate of the network. True = failed, the reason in the manager's init
 /// record; an interface whose cycle doesn't fit only goes without.
 bool nc_net_if_init_nc_net_cyc(global_block& manager, nc_plk_if_info& interface, const char* interface_name);
-
-/// Idents and acyclic channels of all real drives; a node that fails keeps the reason as its init error.
-void nc_net_GetPlActionIdentAllNcMod(global_block& manager);
-void nc_net_AcycOpenAllNcMod(global_block& manager);
-
-/// Time-outs and delays of a node, which depend on whether its station is multiplexed. True = failed.
-bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

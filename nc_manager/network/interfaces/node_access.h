@@ -1,0 +1,16 @@
+/// How the manager reaches a real drive over POWERLINK: ident, acyclic channels, time-outs.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+namespace nc_manager
+{
+
+/// Idents and acyclic channels of all real drives; a node that fails keeps the reason as its init error.
+void nc_net_GetPlActionIdentAllNcMod(global_block& manager);
+void nc_net_AcycOpenAllNcMod(global_block& manager);
+
+/// Time-outs and delays of a node, which depend on whether its station is multiplexed. True = failed.
+bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error);
+
+} // namespace nc_manager
