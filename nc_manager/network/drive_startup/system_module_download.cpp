@@ -83,7 +83,7 @@ void wait_until_idle(drive_node& node)
         nc_sleep_milliseconds(10);
 }
 
-void prepare_selected(download_pass& pass, drive_node& node)
+void prepare_selected(drive_node& node)
 {
     wait_until_idle(node);
     nc_err_rec error{};
@@ -108,7 +108,7 @@ void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
         node.download_image = &image;
         node.download_pending = 1;
         ++image.selected_nodes;
-        prepare_selected(pass, node);
+        prepare_selected(node);
     });
 }
 
@@ -144,7 +144,7 @@ void transfer_ncsysmod_set_net_phase(const download_pass& pass)
 
 // Burning and verification.
 
-void wait_for_burn(download_pass& pass, drive_node& node, uint32_t start)
+void wait_for_burn(drive_node& node, uint32_t start)
 {
     for (;;) {
         uint8_t status = 0;
@@ -164,7 +164,7 @@ void wait_for_burn(download_pass& pass, drive_node& node, uint32_t start)
 void transfer_ncsysmod_wait_burn_complete(download_pass& pass)
 {
     const uint32_t start = RtkReadUsecCounter();
-    for_selected(pass, nullptr, [&](drive_node& node) { wait_for_burn(pass, node, start); });
+    for_selected(pass, nullptr, [&](drive_node& node) { wait_for_burn(node, start); });
 }
 
 void transfer_ncsysmod_test_sw_reset_config(download_pass& pass)
