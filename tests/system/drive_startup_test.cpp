@@ -235,6 +235,32 @@ TEST_F(DriveStartup, MissingStationIsKnownAtOnce)
     EXPECT_EQ(axes[1]->message.shown.number, error::powerlink_node_missing);
 }
 
+TEST_F(DriveStartup, ControllerMayWaitForTheMachineToBeSwitchedOn)
+{
+    add_drive(3).power_off();
+    configuration().network_startup = 2;
+    ASSERT_FALSE(start(20s));
+    drive.power_on();
+    const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    ASSERT_TRUE(plc.run_until([&] { return global->startup_done != 0; }, 20s));
+    plc.cycles(2);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+}
+
+TEST_F(DriveStartup, CycleTimeModeIsForDrivesThatHaveIt)
+{
+    add_drive(3).type = 12;
+    drive.layout.told = true;
+    add_drive(4);
+    constexpr size_t first_interface = sizeof(nc_cfg_header) + sizeof(nc_cfg_count);
+    reinterpret_cast<nc_cfg_plk_if*>(&data_of("drx40cfg")[first_interface])->drive_cycle_mode = 1;
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.get<uint8_t>(parid::drive_cycle_mode), 1);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.shown.number, error::cycle_time_change_not_allowed);
+}
+
 /// Data points of node 3 in the order of their creation, with their task class.
 std::vector<std::string> data_points()
 {
