@@ -93,7 +93,7 @@ bool select_speed(pxc_axis& axis, spf_rec& record, uint16_t command, float direc
 
 bool select_cyclic_position(pxc_axis& axis, spf_rec& record, bool follow)
 {
-    const axis_position target = record.cyclic_position.value();
+    const axis_position target = sound_position(record.cyclic_position, record.output);
     if (check_sw_hw_end_x_z(axis, record, target))
         return true;
     record.internal_target = target;

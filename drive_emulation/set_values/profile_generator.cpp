@@ -91,9 +91,7 @@ speed_request towards_target(spf_rec& record)
 {
     const float to_target = distance_to_target(record);
     const axis_position last_target = record.internal_target;
-    // A cyclic source may show any float; one that is no number leaves the target where it is.
-    if (const axis_position target = record.target.value(); is_number(target.fraction))
-        record.internal_target = target;
+    record.internal_target = sound_position(record.target, last_target);
     if (!record.follow)
         return stop_at_target(record, to_target);
     return follow_target(record, to_target, distance(last_target, record.internal_target));
@@ -165,6 +163,12 @@ void stand_still(spf_rec& record)
     record.profile_speed = record.output_speed = record.output_acceleration = 0;
 }
 
+void sw_end_report_spf(pxc_axis& axis, spf_rec& record, uint16_t number)
+{
+    report_error(axis, record, number, 0);
+    init_abort_drive_event_bit(axis, record);
+}
+
 bool has_run_out(spf_rec& record) { return --record.end_countdown <= 0; }
 
 bool positioning_has_ended(spf_rec& record)
@@ -185,10 +189,8 @@ bool speed_movement_has_ended(pxc_axis& axis, spf_rec& record, uint16_t sw_end_r
     if (!has_run_out(record))
         return false;
     stand_still(record);
-    if (sw_end_report != 0) {
-        report_error(axis, record, sw_end_report, 0);
-        init_abort_drive_event_bit(axis, record);
-    }
+    if (sw_end_report != 0)
+        sw_end_report_spf(axis, record, sw_end_report);
     return true;
 }
 
@@ -231,6 +233,26 @@ bool spf_cycle(pxc_axis& axis, spf_rec& record)
     return speed_movement_has_ended(axis, record, sw_end_report);
 }
 
+bool spf_sw_end(pxc_axis& axis, spf_rec& record)
+{
+    const bool forward = record.output_speed >= 0;
+    const float speed = std::fabs(record.output_speed);
+    const float left = forward ? far_distance(record.profile, {record.positive_sw_end, 0})
+                               : far_distance({record.negative_sw_end, 0}, record.profile);
+    const float highest =
+        speed_in_front_of_end(left, forward ? record.cycle_a2_pos : record.cycle_a2_neg, speed);
+    if (speed <= highest)
+        return false;
+    record.output_speed = forward ? highest : -highest;
+    record.output = record.profile;
+    advance(record.output, record.output_speed);
+    if (highest >= standstill_speed * pxc.tc_cycle_time)
+        return false;
+    sw_end_report_spf(axis, record,
+                      forward ? error::positive_sw_end_reached : error::negative_sw_end_reached);
+    return true;
+}
+
 float spf_vta(float s, float a)
 {
     const float steps = whole(std::sqrt(2 * s / a + 0.25F) - 0.5F);
@@ -255,6 +277,16 @@ float invspf_b_ta(float s, float v)
         return speed;
     const float steps = whole(2 * way / speed - 1);
     return 2 * (speed - way / (steps + 1)) / steps;
+}
+
+axis_position sound_position(const position_source& source, const axis_position& otherwise)
+{
+    const axis_position shown = source.value();
+    if (!is_number(shown.fraction))
+        return otherwise;
+    axis_position position{shown.units, 0};
+    advance(position, shown.fraction);
+    return position;
 }
 
 float far_distance(const axis_position& from, const axis_position& to)

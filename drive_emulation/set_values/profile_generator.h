@@ -146,6 +146,9 @@ struct spf_rec
 void init_spf_first(spf_rec& record);
 /// One cycle; true when the movement has ended in it.
 bool spf_cycle(pxc_axis& axis, spf_rec& record);
+/// For set positions that do not come from the profile: keeps the output within the software ends, with its speed.
+/// True when it has come to rest at one of them.
+bool spf_sw_end(pxc_axis& axis, spf_rec& record);
 
 /// The highest speed from which a profile that loses `a` in each cycle stops within `s`.
 float spf_vta(float s, float a);
@@ -155,6 +158,8 @@ float invspf_delta_x(float v, float a);
 /// The deceleration that stops from `v` exactly within `s`.
 float invspf_b_ta(float s, float v);
 
+/// The position that a source shows, with a fraction of less than a unit; `otherwise` when it is no number.
+axis_position sound_position(const position_source& source, const axis_position& otherwise);
 /// Distances to targets and ends may be longer than whole units can tell modulo 2^32.
 float far_distance(const axis_position& from, const axis_position& to);
 

@@ -99,7 +99,7 @@ void state_active_homing_fct(pxc_axis& axis)
 void state_pctrl_cyc_set_fct(pxc_axis& axis)
 {
     spf_rec& record = axis.generator.profile;
-    const axis_position position = axis.generator.cyclic_set_position.value();
+    const axis_position position = sound_position(axis.generator.cyclic_set_position, record.output);
     const float speed = distance(record.output, position);
     record.output_acceleration = speed - record.output_speed;
     record.output_speed = speed;

@@ -515,6 +515,40 @@ TEST_F(HomedAxis, BrakesHarderRatherThanTurnRound)
     EXPECT_EQ(drive.read(parid::move_deceleration_positive).r4(), 4096.0F);
 }
 
+/// Speeds that fall by a whole step in each cycle: 4 + 3 + 2 + 1 = 10.
+TEST(Braking, IsExactInWholeCycles)
+{
+    EXPECT_EQ(spf_vta(10, 1), 4.0F);
+    EXPECT_EQ(spf_vta(-10, -1), -4.0F);
+    EXPECT_EQ(spf_vta(11, 1), 4.2F); // the rest is spread over five cycles
+    EXPECT_EQ(spf_a_ta2_jolt(-10, 1), 4.0F);
+    EXPECT_EQ(invspf_delta_x(4, 1), 6.0F);
+    EXPECT_EQ(invspf_delta_x(-4, 1), -6.0F);
+    EXPECT_EQ(invspf_delta_x(0.5F, 1), 0.0F);
+    EXPECT_EQ(invspf_b_ta(10, 4), 1.0F);
+    EXPECT_EQ(invspf_b_ta(3, 4), 4.0F); // stops at once
+}
+
+TEST_F(HomedAxis, PositionsFromOutsideTheProfileEndAtTheSoftwareEnds)
+{
+    drive.write(parid::software_end_positive, 1010);
+    drive.write(parid::start_absolute_move, {1000, 0}); // takes the decelerations over
+    come_to_rest();
+    spf_rec& record = drive.axis().generator.profile;
+    const int32_t expected[] = {1004, 1007, 1009, 1010};
+    for (int32_t position : expected) {
+        record.output.units += 6; // wants to go on with six units in each cycle
+        record.output_speed = 6;
+        EXPECT_FALSE(spf_sw_end(drive.axis(), record));
+        EXPECT_EQ(record.output, (axis_position{position, 0}));
+        record.profile = record.output;
+    }
+    record.output_speed = 6;
+    EXPECT_TRUE(spf_sw_end(drive.axis(), record));
+    EXPECT_EQ(record.output, (axis_position{1010, 0}));
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::positive_sw_end_reached);
+}
+
 // --- Any course of commands ---
 
 /// Watches a moving axis: no jump, no cycle above speed and acceleration.
