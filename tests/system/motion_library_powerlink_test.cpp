@@ -20,7 +20,9 @@ namespace
 class BlocksOnPowerlink : public testing::Test
 {
 protected:
-    BlocksOnPowerlink()
+    explicit BlocksOnPowerlink(const std::string& attributes = "")
+        : axis(powerlink_axis(plc, "gAxis1", bus, 3,
+                              {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1" )" + attributes}))
     {
         const auto on = [&](uint16_t par_id, auto action) {
             drive.script(par_id, [action](const Request& request, Answer&) {
@@ -66,11 +68,29 @@ protected:
         home.Execute = false;
     }
 
+    void read_torque(Usec data_cycle)
+    {
+        home_axis();
+        MC_ReadActualTorque_typ torque{.Axis = &axis, .Enable = true};
+        MC_KQ_CyclicReadDataInfo_typ info{.Axis = &axis, .Enable = true};
+        plc.program(2, [&] {
+            plc.call(torque);
+            plc.call(info);
+        });
+        ASSERT_TRUE(plc.run_until([&] { return torque.Valid; }, 5s)) << torque.ErrorID;
+        EXPECT_EQ(drive.get<uint16_t>(parid::cyclic_from_drive_parid), parid::motor_torque);
+        EXPECT_EQ(Usec(info.CycleTime), data_cycle);
+        const float value = -2.5F;
+        std::memcpy(drive.input().user_data + 2, &value, sizeof value);
+        plc.run(30ms);
+        EXPECT_EQ(torque.Torque, value);
+        plc.stop(); // the programs use variables of this function
+    }
+
     Controller plc;
     PlkBus& bus = plc.bus("IF1", 1ms);
     SimulatedDrive& drive = bus.drive(3);
-    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3,
-                                         {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1")"});
+    DRX40AXIS_typ& axis;
     MC_Power_typ power{.Axis = &axis};
     MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
     MC_Reset_typ reset{.Axis = &axis};
@@ -112,17 +132,14 @@ TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
     EXPECT_EQ(drive.written(parid::basis_movements_period_direction), 2);
 }
 
-TEST_F(BlocksOnPowerlink, TorqueComesWithTheCyclicData)
+TEST_F(BlocksOnPowerlink, TorqueComesWithTheCyclicData) { read_torque(1ms); }
+
+class CyclicDataInAnotherTaskClass : public BlocksOnPowerlink
 {
-    home_axis();
-    MC_ReadActualTorque_typ torque{.Axis = &axis, .Enable = true};
-    plc.program(2, [&] { plc.call(torque); });
-    ASSERT_TRUE(plc.run_until([&] { return torque.Valid; }, 5s)) << torque.ErrorID;
-    EXPECT_EQ(drive.get<uint16_t>(parid::cyclic_from_drive_parid), parid::motor_torque);
-    const float value = -2.5F;
-    std::memcpy(drive.input().user_data + 2, &value, sizeof value);
-    plc.run(10ms);
-    EXPECT_EQ(torque.Torque, value);
-}
+protected:
+    CyclicDataInAnotherTaskClass() : BlocksOnPowerlink(R"(PLCopen_CyclicData_TaskClass="3")") {}
+};
+
+TEST_F(CyclicDataInAnotherTaskClass, IsServedThere) { read_torque(10ms); }
 
 } // namespace
