@@ -4,6 +4,10 @@
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
 
+#include "actions.h"
+#include "error_numbers.h"
+#include "nc_object.h"
+
 #include <gtest/gtest.h>
 
 using namespace bench;
@@ -166,6 +170,61 @@ TEST_F(MotionBlocks, CyclicReadFollowsThePosition)
     use(unknown);
     EXPECT_TRUE(plc.run_until([&] { return unknown.Error; }, 2s));
     EXPECT_EQ(unknown.ErrorID, 29217);
+}
+
+class AxisWithInputs : public MotionBlocks
+{
+protected:
+    AxisWithInputs()
+        : MotionBlocks({.parameters = [](DRX40AXIS_typ& start) {
+              start.limits.sw_end_pos = 6000;
+              for (uint16_t& setting : start.digital_inputs.setting)
+                  setting = input_setting::force_allowed;
+          }})
+    {}
+};
+
+TEST_F(AxisWithInputs, RefusedTargetEndsWithAReset)
+{
+    MC_Reset_typ reset{.Axis = &axis};
+    use(move);
+    use(reset);
+    move.Position = 7000;
+    move.Execute = true;
+    EXPECT_FALSE(done(move));
+    EXPECT_EQ(move.ErrorID, 29217);
+    EXPECT_EQ(axis.message.shown.number, error::target_beyond_positive_sw_end);
+    EXPECT_EQ(axis.message.fb_errors, 1);
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s));
+    EXPECT_EQ(axis.message.errors + axis.message.fb_errors, 0);
+
+    move.Execute = false;
+    plc.cycles(2, 2);
+    move.Position = 500;
+    move.Execute = true;
+    EXPECT_TRUE(done(move)) << move.ErrorID;
+}
+
+TEST_F(AxisWithInputs, TriggerEndsAMovement)
+{
+    MC_KQ_MoveAbsoluteTriggStop_typ to_trigger{.Axis = &axis,
+                                               .TriggerInput = {.EventSource = 20, .Edge = 0},
+                                               .Position = 5000,
+                                               .Velocity = 1000,
+                                               .Acceleration = 20'000,
+                                               .Deceleration = 20'000,
+                                               .TriggerDistance = 200,
+                                               .Execute = true};
+    use(to_trigger);
+    plc.run(1s);
+    ASSERT_TRUE(to_trigger.Busy) << to_trigger.ErrorID;
+    axis.digital_inputs.force[3] = 1;
+    nc_object* object = axis.head.nc_object;
+    EXPECT_EQ(object->action_table->ncaction_hw(object, ncDIG_IN, ncFORCE), 0);
+    const int at_trigger = axis.status.position;
+    ASSERT_TRUE(done(to_trigger)) << to_trigger.ErrorID;
+    EXPECT_NEAR(axis.status.position, at_trigger + 200, 20);
 }
 
 class PeriodicAxis : public MotionBlocks
