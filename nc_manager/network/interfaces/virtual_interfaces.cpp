@@ -72,7 +72,7 @@ void name_hardware_variable(const drive_node& node, PXC_NcCfg_Axis& axis)
         return;
     const std::string_view given = object.depl_rec->hardware_variable;
     const std::string_view name = given.empty() ? object.depl_rec->name : given;
-    const std::string_view suffix = given.empty() ? hardware_suffix : std::string_view();
+    const std::string_view suffix = given.empty() ? hardware_suffix : std::string_view("");
     if (name.size() + suffix.size() > longest_variable_name) {
         write_err_rec(object, {0, error::axis_configuration_name_too_long, longest_variable_name});
         return;
