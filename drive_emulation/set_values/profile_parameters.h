@@ -8,9 +8,6 @@
 namespace drive_emulation
 {
 
-/// The largest acceleration of a virtual axis.
-inline constexpr float highest_virtual_acceleration = 1e30F;
-
 /// Stores an accepted value in the parameter's own variable.
 void store(pxc_axis& axis, const parid_frame* frame);
 /// Speeds whose way in one cycle fits into whole units; true when refused.
