@@ -1,0 +1,108 @@
+/// The service "vorta.Server": components register objects here, with getters and setters that display clients call.
+///
+///     auto server = findService<IViewService>(com, "vorta.Server");
+///     server->addGetMethod(component, "Position", position_getter, true);
+///
+/// Getters and setters run in the data server's task and must not wait for a task that uses this service.
+#pragma once
+
+#include "logging/log.h"
+#include "registry.h"
+#include "view_data.h"
+
+namespace vorta::View
+{
+
+/// What the calls of the service and of the data server's clients end with.
+namespace view_status
+{
+inline constexpr long method_exists = static_cast<long>(0xC0910A01);
+inline constexpr long method_missing = static_cast<long>(0xC0910A03);
+inline constexpr long object_inactive = static_cast<long>(0xC0910A04); ///< not registered, or not subscribed
+inline constexpr long no_room = static_cast<long>(0xC0900414);
+inline constexpr long not_publishable = static_cast<long>(0x9000FFFF);
+inline constexpr long pending = 0x4000FFFF; ///< the answer comes later
+inline constexpr long aborted = 99;
+} // namespace view_status
+
+/// The client for whom a getter or setter is called.
+class ISession
+{
+public:
+    virtual ~ISession() = default;
+    virtual llvm::StringRef language() = 0;
+    virtual llvm::StringRef user() = 0;
+    virtual int unitSystem() = 0; ///< see `unit_system`
+    virtual bool inRole(llvm::StringRef role) = 0;
+};
+
+/// Takes the outcome of a call, within the call or later from any task. After `failed`, `completed` or `aborted` the
+/// component must not touch it any more.
+class IResult
+{
+public:
+    virtual ~IResult() = default;
+    virtual bool started() = 0; ///< for getters: the value follows
+    virtual bool failed(Log::Result reason) = 0;
+    virtual bool completed() = 0;
+    virtual bool aborted() = 0;
+};
+
+class IGetMethod
+{
+public:
+    virtual ~IGetMethod() = default;
+    /// Writes exactly one value.
+    virtual Log::Result call(Parameters parameters, ISession& session, IDataSet& out) = 0;
+};
+
+/// For values that take time: `started`, then the value, then `completed`.
+class IGetMethodAsync
+{
+public:
+    virtual ~IGetMethodAsync() = default;
+    virtual void call(Parameters parameters, ISession& session, IDataSet& out, IResult& result) = 0;
+};
+
+class ISetMethod
+{
+public:
+    virtual ~ISetMethod() = default;
+    virtual void call(Parameters parameters, ISession& session, IDataGet& in, IResult& result) = 0;
+};
+
+} // namespace vorta::View
+
+namespace vorta
+{
+
+class IViewServiceV1 : public IService
+{
+public:
+    static constexpr KQ::IfIdentifierType id_{classification::service, 0x472FA4C1};
+
+    /// An object begins with its first method. It is named like its component.
+    virtual long addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                              View::ISetMethod& setter) = 0;
+    /// `autoPublish`: whoever subscribes to the object gets this value and its changes unasked. One for each object.
+    virtual long addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                              View::IGetMethod& getter, bool autoPublish) = 0;
+    /// Ends the object with all its methods; none of them is called after it has returned.
+    virtual long removeComponent(XpIfl::Pointer<IRegistry>& component) = 0;
+};
+
+class IViewService : public IViewServiceV1
+{
+public:
+    static constexpr KQ::IfIdentifierType id_{classification::service, 0x472FA4C2};
+
+    virtual long addAsyncGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                                   View::IGetMethodAsync& getter) = 0;
+};
+
+namespace instance_name
+{
+inline constexpr char view_server[] = "vorta.Server";
+} // namespace instance_name
+
+} // namespace vorta

@@ -1,0 +1,42 @@
+#include "publishing/publisher.h"
+
+namespace vorta::View
+{
+
+void Publisher::callSetter_(llvm::StringRef prefix)
+{
+    llvm::SmallString<128> setter(prefix);
+    setter += method_;
+    server_.notifySetter(object_, setter, parameters_, client_.session());
+}
+
+long Publisher::initialize(const ParameterList& parameters, RequestResult& result)
+{
+    parameters_ = parameters;
+    callSetter_("__INIT_");
+    last_ = {};
+    DiffWriter value(last_, result, parameters_, object_, method_);
+    long status = server_.callGetter(object_, method_, parameters_, value, client_);
+    if (status == view_status::pending)
+        status = view_status::not_publishable;
+    if (status < 0) {
+        value.drop();
+        return status;
+    }
+    value.finish();
+    return 0;
+}
+
+bool Publisher::check(RequestResult& result)
+{
+    DiffWriter changes(last_, result, parameters_, object_, method_);
+    const long status = server_.callGetter(object_, method_, parameters_, changes, client_);
+    if (status >= 0)
+        return changes.finish();
+    changes.drop();
+    result.setUpdate(object_, method_, parameters_);
+    result.writeVortaError("GetError", status, "Method returned error");
+    return true;
+}
+
+} // namespace vorta::View

@@ -1,0 +1,43 @@
+/// One getter that a client has subscribed to, with one set of parameters: the getter is called again and again, and the
+/// client gets what has changed. The component hears of it through its setters "__INIT_" and "__EXIT_" + getter.
+#pragma once
+
+#include "publishing/diff_writer.h"
+#include "registry/object_registry.h"
+
+namespace vorta::View
+{
+
+class Publisher
+{
+public:
+    Publisher(ServerImpl& server, IClientListener& client, llvm::StringRef object, llvm::StringRef method)
+        : server_(server), client_(client), object_(object), method_(method)
+    {}
+    ~Publisher() { callSetter_("__EXIT_"); }
+    Publisher(const Publisher&) = delete;
+    Publisher& operator=(const Publisher&) = delete;
+
+    llvm::StringRef object() const { return object_; }
+    bool isFor(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters) const
+    {
+        return object_ == object && method_ == method && parameters_ == parameters;
+    }
+
+    /// Begins, or begins anew: the client gets the whole value. Negative = the getter can't be published.
+    long initialize(const ParameterList& parameters, RequestResult& result);
+    /// Writes the changes since the last time, or the getter's error. False = nothing to tell.
+    bool check(RequestResult& result);
+
+private:
+    void callSetter_(llvm::StringRef prefix);
+
+    ServerImpl& server_;
+    IClientListener& client_;
+    llvm::SmallString<40> object_;
+    llvm::SmallString<40> method_;
+    ParameterList parameters_;
+    PublishedValue last_;
+};
+
+} // namespace vorta::View

@@ -1,0 +1,166 @@
+#include "registry/object_registry.h"
+
+#include "registry/stub_data_get.h"
+#include "replies/call_outcome.h"
+#include "sessions/session.h"
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+namespace vorta::View
+{
+namespace
+{
+
+template <class Map>
+auto* findIn(Map& map, llvm::StringRef name)
+{
+    const auto found = map.find(name);
+    return found == map.end() ? nullptr : &found->second;
+}
+
+template <class Method>
+long addTo(std::map<std::string, Method, std::less<>>& methods, llvm::StringRef name, const Method& method)
+{
+    return methods.try_emplace(name.str(), method).second ? 0 : view_status::method_exists;
+}
+
+} // namespace
+
+ServerImpl::Object& ServerImpl::addObject_(XpIfl::Pointer<IRegistry>& component)
+{
+    return objects_.try_emplace(component->getInstanceName(), Object{component}).first->second;
+}
+
+long ServerImpl::addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                              IGetMethod& getter, bool autoPublish)
+{
+    const std::lock_guard lock(mutex_);
+    return addTo(addObject_(component).getters, method, {&getter, nullptr, autoPublish});
+}
+
+long ServerImpl::addAsyncGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                                   IGetMethodAsync& getter)
+{
+    const std::lock_guard lock(mutex_);
+    return addTo(addObject_(component).getters, method, {nullptr, &getter, false});
+}
+
+long ServerImpl::addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                              ISetMethod& setter)
+{
+    const std::lock_guard lock(mutex_);
+    return addTo(addObject_(component).setters, method, &setter);
+}
+
+long ServerImpl::removeComponent(XpIfl::Pointer<IRegistry>& component)
+{
+    const std::lock_guard lock(mutex_);
+    const std::string name = component->getInstanceName();
+    objects_.erase(name);
+    for (const auto& session : sessions_)
+        session->stop(name);
+    return 0;
+}
+
+const ServerImpl::GetterInfo* ServerImpl::getGetter_(llvm::StringRef object, llvm::StringRef method) const
+{
+    const Object* const found = findIn(objects_, object);
+    return found ? findIn(found->getters, method) : nullptr;
+}
+
+ISetMethod* ServerImpl::getSetter_(llvm::StringRef object, llvm::StringRef method) const
+{
+    const Object* const found = findIn(objects_, object);
+    ISetMethod* const* const setter = found ? findIn(found->setters, method) : nullptr;
+    return setter ? *setter : nullptr;
+}
+
+long ServerImpl::callGetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
+                            IDataSet& out, IClientListener& client)
+{
+    const std::lock_guard lock(mutex_);
+    const GetterInfo* const info = getGetter_(object, method);
+    if (!info)
+        return view_status::method_missing;
+    if (info->getter)
+        return info->getter->call(parameters, client.session(), out).code;
+
+    IGetMethodAsync& getter = *info->asyncGetter;
+    const auto [result, value] = client.getAsyncResult(object, method, parameters);
+    if (!result)
+        return view_status::no_room;
+    getter.call(parameters, client.session(), *value, *result);
+    return view_status::pending;
+}
+
+long ServerImpl::callSetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
+                            IDataGet& in, IResult& result, ISession& session)
+{
+    const std::lock_guard lock(mutex_);
+    ISetMethod* const setter = getSetter_(object, method);
+    if (!setter)
+        return view_status::method_missing;
+    setter->call(parameters, session, in, result);
+    return 0;
+}
+
+void ServerImpl::notifySetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
+                              ISession& session)
+{
+    StubDataGet nothing;
+    SetterResult ignored;
+    callSetter(object, method, parameters, nothing, ignored, session);
+}
+
+bool ServerImpl::objectActive(llvm::StringRef object)
+{
+    const std::lock_guard lock(mutex_);
+    return findIn(objects_, object);
+}
+
+bool ServerImpl::connectObject(llvm::StringRef object, std::string& autoGetter)
+{
+    const std::lock_guard lock(mutex_);
+    const Object* const found = findIn(objects_, object);
+    if (!found)
+        return false;
+    for (const auto& [name, getter] : found->getters)
+        if (getter.autoPublish)
+            autoGetter = name;
+    return true;
+}
+
+IClientListener* ServerImpl::onClientConnect()
+{
+    const std::lock_guard lock(mutex_);
+    sessions_.push_back(std::make_unique<Session>(*this, display_));
+    IClientListener* const listener = sessions_.back().get();
+    callSettersForEachObject_("__CONNECT", listener->session());
+    return listener;
+}
+
+void ServerImpl::onClientDisconnect(IClientListener* listener)
+{
+    const std::lock_guard lock(mutex_);
+    const auto place = std::find_if(sessions_.begin(), sessions_.end(),
+                                    [&](const auto& session) { return session.get() == listener; });
+    if (place == sessions_.end())
+        return;
+    const std::unique_ptr<IClientListener> session = std::move(*place);
+    sessions_.erase(place);
+    callSettersForEachObject_("__DISCONNECT", session->session());
+}
+
+/// Setters may register and remove objects, so the names are taken first.
+void ServerImpl::callSettersForEachObject_(const char* method, ISession& session)
+{
+    std::vector<std::string> names;
+    for (const auto& [name, object] : objects_)
+        names.push_back(name);
+    for (const std::string& name : names)
+        notifySetter(name, method, {}, session);
+}
+
+} // namespace vorta::View

@@ -1,0 +1,75 @@
+/// The objects that components have registered, with their getters and setters, and the sessions of the clients that use
+/// them. Getters and setters run while the registry is locked; they may call it again.
+#pragma once
+
+#include "tasks/mutex.h"
+#include "transport/client_listener.h"
+#include "json/json_writer.h"
+
+#include <functional>
+#include <llvm/ADT/SmallVector.h>
+#include <map>
+#include <memory>
+#include <string>
+
+namespace vorta::View
+{
+
+class ServerImpl final : public IEventListener
+{
+public:
+    explicit ServerImpl(DisplayRef& display) : display_(display) {}
+
+    // For components, from any task.
+    long addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method, IGetMethod& getter,
+                      bool autoPublish);
+    long addAsyncGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
+                           IGetMethodAsync& getter);
+    long addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method, ISetMethod& setter);
+    long removeComponent(XpIfl::Pointer<IRegistry>& component);
+
+    // For sessions.
+    /// The getter's status, or `view_status::pending`: then the client gets the value from its asynchronous result.
+    long callGetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters, IDataSet& out,
+                    IClientListener& client);
+    /// 0 = the setter was called; `result` hears how it ends.
+    long callSetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters, IDataGet& in,
+                    IResult& result, ISession& session);
+    /// Without a value, and whatever becomes of it. An object need not have such a setter.
+    void notifySetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
+                      ISession& session);
+    bool objectActive(llvm::StringRef object);
+    /// As above; also tells the getter that every subscriber gets, if there is one.
+    bool connectObject(llvm::StringRef object, std::string& autoGetter);
+    /// Also guards what sessions know of the objects.
+    KQ::Core::Mutex& mutex() { return mutex_; }
+
+    IClientListener* onClientConnect() override;
+    void onClientDisconnect(IClientListener* listener) override;
+
+private:
+    struct GetterInfo
+    {
+        IGetMethod* getter;
+        IGetMethodAsync* asyncGetter; ///< one of the two is NULL
+        bool autoPublish;
+    };
+    struct Object
+    {
+        XpIfl::Pointer<IRegistry> component;
+        std::map<std::string, GetterInfo, std::less<>> getters;
+        std::map<std::string, ISetMethod*, std::less<>> setters;
+    };
+
+    Object& addObject_(XpIfl::Pointer<IRegistry>& component);
+    const GetterInfo* getGetter_(llvm::StringRef object, llvm::StringRef method) const;
+    ISetMethod* getSetter_(llvm::StringRef object, llvm::StringRef method) const;
+    void callSettersForEachObject_(const char* method, ISession& session);
+
+    KQ::Core::Mutex mutex_;
+    DisplayRef& display_;
+    std::map<std::string, Object, std::less<>> objects_;
+    llvm::SmallVector<std::unique_ptr<IClientListener>, 4> sessions_;
+};
+
+} // namespace vorta::View

@@ -1,0 +1,189 @@
+#include "transport/tcp_server.h"
+
+#include "sockets.h"
+
+namespace vorta::View
+{
+namespace
+{
+
+constexpr int protocol_tcp = 6;
+constexpr int type_stream = 1;
+constexpr int family_ipv4 = 2;
+constexpr int waiting_connections = 4;
+
+// What one client may take of the step that all share.
+constexpr unsigned long received_at_once = 5000;
+constexpr unsigned long received_in_a_step = 128 * 1024;
+constexpr unsigned long handled_in_a_step = 16 * 1024;
+/// Without an end of a message: such a client is dropped.
+constexpr unsigned long longest_message = 1024 * 1024;
+
+bool isMessageEnd(char byte) { return byte == '\0' || byte == '\n'; }
+
+} // namespace
+
+class Server::Client
+{
+public:
+    Client(int descriptor, IClientListener* listener) : socket_(descriptor), listener_(listener) {}
+
+    IClientListener* listener() const { return listener_; }
+    /// False = the connection has ended.
+    bool handle();
+
+private:
+    bool receive_();
+    bool answerMessages_();
+    bool sendUnrequested_();
+    BufferRef nextMessages_();
+    bool send_();
+
+    Tcp::Socket socket_;
+    IClientListener* listener_;
+    SendBuffer sendBuffer_{received_at_once};
+    SendBuffer receiveBuffer_{received_at_once};
+    unsigned long handled_ = 0; ///< bytes of the receive buffer
+    BufferRef pending_;         ///< answered and not yet sent
+    bool messageComplete_ = false;
+    bool sendFailed_ = false;
+};
+
+/// No new output is made while earlier output waits.
+bool Server::Client::handle()
+{
+    if (!messageComplete_ && !receive_())
+        return false;
+    if (send_() && answerMessages_() && sendUnrequested_())
+        return true;
+    // As long as a message waits nothing is read, so only sending can tell that the peer has gone.
+    return !(sendFailed_ && messageComplete_);
+}
+
+bool Server::Client::receive_()
+{
+    for (unsigned long received = 0; received < received_in_a_step;) {
+        const BufferRef space = receiveBuffer_.get(received_at_once);
+        const int count = socket_.receive(space.data, space.length, 0);
+        if (count == 0 || (count < 0 && socket_.lastError() != platform::socket_error::would_block))
+            return false;
+        if (count > 0) {
+            receiveBuffer_.push(static_cast<unsigned long>(count));
+            received += static_cast<unsigned long>(count);
+        }
+        const BufferRef all = receiveBuffer_.data();
+        const bool mayGoOn = count > 0 && static_cast<unsigned long>(count) == space.length;
+        messageComplete_ = !mayGoOn && !all.empty() && isMessageEnd(all.data[all.length - 1]);
+        if (messageComplete_ || count < 0)
+            return true;
+        if (all.length > longest_message)
+            return false;
+    }
+    return true;
+}
+
+bool Server::Client::answerMessages_()
+{
+    if (!messageComplete_)
+        return true;
+    const BufferRef messages = nextMessages_();
+    pending_ = listener_->onData(messages, sendBuffer_);
+    handled_ += messages.length;
+    if (handled_ == receiveBuffer_.data().length) {
+        receiveBuffer_.clear();
+        handled_ = 0;
+        messageComplete_ = false;
+    }
+    return send_();
+}
+
+/// All that wait, unless they are many: then the others follow in the next steps.
+BufferRef Server::Client::nextMessages_()
+{
+    const BufferRef all = receiveBuffer_.data();
+    const BufferRef waiting{all.data + handled_, all.length - handled_};
+    if (waiting.length <= handled_in_a_step)
+        return waiting;
+    const llvm::StringRef text(waiting.data, waiting.length);
+    size_t end = text.rfind('\0', handled_in_a_step);
+    if (end == llvm::StringRef::npos)
+        end = text.find('\0', handled_in_a_step);
+    return end == llvm::StringRef::npos ? waiting : BufferRef{waiting.data, end + 1};
+}
+
+bool Server::Client::sendUnrequested_()
+{
+    do {
+        pending_ = listener_->onCyclic(sendBuffer_);
+        if (pending_.empty()) {
+            sendBuffer_.clear();
+            return true;
+        }
+    } while (send_());
+    return false;
+}
+
+/// True = nothing waits any more.
+bool Server::Client::send_()
+{
+    while (!pending_.empty()) {
+        unsigned long sent = 0;
+        const bool done = socket_.send(pending_.data, pending_.length, sent, 0);
+        sendFailed_ = !done && socket_.lastError() != platform::socket_error::would_block;
+        if (sent == 0)
+            return false;
+        pending_.data += sent;
+        pending_.length -= sent;
+    }
+    sendBuffer_.clear();
+    return true;
+}
+
+Server::Server(unsigned short port, IEventListener& listener) : listener_(listener), setUpOk_(setUp_(port)) {}
+
+Server::~Server()
+{
+    for (const auto& client : clients_)
+        listener_.onClientDisconnect(client->listener());
+}
+
+bool Server::setUp_(unsigned short port)
+{
+    if (!socket_.create(protocol_tcp, type_stream, family_ipv4))
+        return false;
+    const bool non_blocking = socket_.setBlockingMode(false);
+    const bool bound = socket_.bindLocalPort(port, Tcp::Socket::BindingType::local);
+    const bool listening = socket_.listen(waiting_connections);
+    return non_blocking && bound && listening;
+}
+
+int Server::listen()
+{
+    if (!setUpOk_)
+        return -1;
+    accept_();
+    serveClients_();
+    return 0;
+}
+
+void Server::accept_()
+{
+    const int descriptor = socket_.accept();
+    if (descriptor != -1)
+        clients_.push_back(std::make_unique<Client>(descriptor, listener_.onClientConnect()));
+}
+
+/// The first client whose connection has ended goes; others follow in the next steps.
+void Server::serveClients_()
+{
+    auto ended = clients_.end();
+    for (auto client = clients_.begin(); client != clients_.end(); ++client)
+        if (!(*client)->handle() && ended == clients_.end()) {
+            listener_.onClientDisconnect((*client)->listener());
+            ended = client;
+        }
+    if (ended != clients_.end())
+        clients_.erase(ended);
+}
+
+} // namespace vorta::View

@@ -1,0 +1,165 @@
+#include "values/json_data_reader.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <llvm/ADT/SmallString.h>
+
+namespace vorta::View
+{
+namespace
+{
+
+const JsonValue& valueAt(void* node) { return *static_cast<const JsonValue*>(node); }
+/// Components see nodes as addresses that they can't use otherwise.
+void* nodeOf(const JsonValue& value) { return const_cast<JsonValue*>(&value); }
+
+/// What the server writes for a value with a unit, except for the numbers of digits.
+enum UnitMember
+{
+    id,
+    unit,
+    number,
+    minimum,
+    maximum,
+    unit_members,
+};
+constexpr llvm::StringLiteral unit_member_names[unit_members] = {"id", "unit", "value", "minValue",
+                                                                 "maxValue"};
+
+UnitMember unitMember(const JsonValue& name)
+{
+    const auto* found = std::find(std::begin(unit_member_names), std::end(unit_member_names), textOf(name));
+    return static_cast<UnitMember>(found - unit_member_names);
+}
+
+bool isNumber(const JsonValue& value) { return value.IsDouble() || value.IsInt() || value.IsUint(); }
+
+bool fits(UnitMember member, const JsonValue& value)
+{
+    switch (member) {
+    case id: return value.IsString();
+    case unit: return value.IsString() || value.IsNull();
+    case number:
+    case minimum:
+    case maximum: return isNumber(value);
+    default: return false;
+    }
+}
+
+} // namespace
+
+void* JsonDataGet::getRoot() { return nodeOf(root_); }
+
+void* JsonDataGet::get(void* node, const char* key) { return nodeOf(member(valueAt(node), key)); }
+
+void* JsonDataGet::getArrayElement(void* node, unsigned long index)
+{
+    const JsonValue& array = valueAt(node);
+    return nodeOf(array.IsArray() && index < array.Size() ? array[index] : nullValue());
+}
+
+unsigned long JsonDataGet::nrElements(void* node)
+{
+    const JsonValue& value = valueAt(node);
+    return value.IsObject() ? value.MemberCount() : value.IsArray() ? value.Size() : 0;
+}
+
+long JsonDataGet::type(void* node)
+{
+    const JsonValue& value = valueAt(node);
+    return value.IsObject() ? type_node : value.IsArray() ? type_array : type_value;
+}
+
+const Value& JsonDataGet::value(void* node)
+{
+    const JsonValue& value = valueAt(node);
+    lastValue_ = value.IsObject() ? readUnitDatapoint_(value) : scalarOf(value).value_or(Value());
+    return lastValue_;
+}
+
+/// Null when the service can't tell: a number in another unit than expected would do harm.
+Value JsonDataGet::calcUnitDatapoint_(llvm::StringRef unit, llvm::StringRef id, double value)
+{
+    const auto service = display_.bind();
+    if (!service)
+        return {};
+    const size_t bar = unit.find('|'); // "mm|MMT", or the code alone
+    const bool has_name = bar != llvm::StringRef::npos;
+    llvm::SmallString<20> name(has_name ? unit.take_front(bar) : "");
+    llvm::SmallString<4> code(unit.drop_front(has_name ? bar + 1 : 0).take_front(3));
+    double converted = std::numeric_limits<double>::quiet_NaN();
+    service->convertDatapoint(value, id, code.c_str(), name.c_str(), 1, &converted);
+    return std::isnan(converted) ? Value() : Value(converted);
+}
+
+/// Null when the object has another shape.
+Value JsonDataGet::readUnitDatapoint_(const JsonValue& object)
+{
+    llvm::StringRef unitText;
+    llvm::StringRef idText;
+    double value = 0;
+    for (const auto& [name, content] : object.GetObject()) {
+        const UnitMember member = unitMember(name);
+        const bool is_read = member == id || member == unit || member == number;
+        const bool is_readable =
+            is_read ? fits(member, content) : content.IsString() || content.IsDouble() || content.IsNull();
+        if (!is_readable)
+            return {};
+        if (member == id)
+            idText = textOf(content);
+        else if (member == unit && content.IsString())
+            unitText = textOf(content);
+        else if (member == number)
+            value = content.GetDouble();
+    }
+    return unitText.empty() ? Value(value) : calcUnitDatapoint_(unitText, idText, value);
+}
+
+bool JsonDataGet::accept(IDataVisitor& visitor, void* node)
+{
+    return walk_(visitor, node ? valueAt(node) : root_);
+}
+
+bool JsonDataGet::walk_(IDataVisitor& visitor, const JsonValue& value)
+{
+    if (value.IsObject())
+        return walkObject_(visitor, value);
+    if (value.IsArray())
+        return visitor.array() &&
+               std::all_of(value.Begin(), value.End(),
+                           [&](const JsonValue& element) { return walk_(visitor, element); }) &&
+               visitor.endArray();
+    const auto scalar = scalarOf(value);
+    return scalar && visitor.value(*scalar);
+}
+
+/// Holds the object back as long as it may be a value with a unit, which is passed on as one number.
+bool JsonDataGet::walkObject_(IDataVisitor& visitor, const JsonValue& object)
+{
+    const JsonValue* held[unit_members] = {};
+    auto next = object.MemberBegin();
+    for (; next != object.MemberEnd(); ++next) {
+        const UnitMember member = unitMember(next->name);
+        if (!fits(member, next->value))
+            break;
+        held[member] = next->value.IsNull() ? nullptr : &next->value;
+    }
+    if (next == object.MemberEnd() && held[id] && held[number])
+        return visitor.value(calcUnitDatapoint_(held[unit] ? textOf(*held[unit]) : "", textOf(*held[id]),
+                                                held[number]->GetDouble()));
+
+    if (!visitor.node())
+        return false;
+    for (int member = 0; member < unit_members; ++member)
+        if (held[member] &&
+            !(visitor.key(unit_member_names[member]) && visitor.value(*scalarOf(*held[member]))))
+            return false;
+    for (; next != object.MemberEnd(); ++next)
+        if (!visitor.key(textOf(next->name)) || !walk_(visitor, next->value))
+            return false;
+    return visitor.endNode();
+}
+
+} // namespace vorta::View

@@ -1,0 +1,120 @@
+#include "values/parameter_list.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vorta::View
+{
+namespace
+{
+
+bool sameValue(const Value& a, const Value& b)
+{
+    if (a.kind != b.kind)
+        return false;
+    switch (a.kind) {
+    case Value::Kind::null: return true;
+    case Value::Kind::boolean: return a.boolean == b.boolean;
+    case Value::Kind::signed_integer: return a.signedInteger == b.signedInteger;
+    case Value::Kind::unsigned_integer: return a.unsignedInteger == b.unsignedInteger;
+    case Value::Kind::single: return a.single == b.single;
+    case Value::Kind::real: return a.real == b.real;
+    case Value::Kind::text: return a.asText() == b.asText();
+    }
+    return false;
+}
+
+} // namespace
+
+ParameterList::ParameterList(Parameters parameters)
+{
+    for (const NamedValue& parameter : parameters)
+        push(parameter.name, parameter.value);
+}
+
+ParameterList& ParameterList::operator=(const ParameterList& other)
+{
+    if (this == &other)
+        return *this;
+    text_ = other.text_;
+    entries_ = other.entries_;
+    correct_(other.text_.data());
+    return *this;
+}
+
+void ParameterList::clear()
+{
+    text_.clear();
+    entries_.clear();
+}
+
+void ParameterList::push(llvm::StringRef name, const Value& value)
+{
+    entries_.push_back({saveStringRef_(name), {}});
+    // The entry exists already, so that its name moves along when the text makes the store grow.
+    const Value saved = value.kind == Value::Kind::text ? Value(saveStringRef_(value.asText())) : value;
+    entries_.back().value = saved;
+}
+
+llvm::StringRef ParameterList::saveStringRef_(llvm::StringRef text)
+{
+    const char* const before = text_.data();
+    text_.append(text.begin(), text.end());
+    if (text_.data() != before)
+        correct_(before);
+    return {text_.end() - text.size(), text.size()};
+}
+
+/// The texts have moved from there to where they are now.
+void ParameterList::correct_(const char* textBefore)
+{
+    const auto moved = [&](llvm::StringRef text) {
+        const uintptr_t offset =
+            reinterpret_cast<uintptr_t>(text.data()) - reinterpret_cast<uintptr_t>(textBefore);
+        return llvm::StringRef(text_.data() + offset, text.size());
+    };
+    for (NamedValue& entry : entries_) {
+        entry.name = moved(entry.name);
+        if (entry.value.kind == Value::Kind::text)
+            entry.value = moved(entry.value.asText());
+    }
+}
+
+bool ParameterList::read(const JsonValue& object)
+{
+    for (const auto& member : object.GetObject()) {
+        if (member.value.IsObject()) {
+            push(textOf(member.name), {});
+            if (!read(member.value))
+                return false;
+            continue;
+        }
+        const std::optional<Value> value = scalarOf(member.value);
+        push(textOf(member.name), value.value_or(Value()));
+        if (!value || member.value.IsNull())
+            return false;
+    }
+    return true;
+}
+
+void ParameterList::accept(IDataSet& out) const
+{
+    out.node();
+    for (const NamedValue& entry : entries_)
+        out.key(entry.name).value(entry.value);
+    out.endNode();
+}
+
+bool ParameterList::operator==(const ParameterList& other) const
+{
+    if (entries_.size() != other.entries_.size())
+        return false;
+    return std::all_of(entries_.begin(), entries_.end(), [&](const NamedValue& entry) {
+        const auto same =
+            std::find_if(other.entries_.begin(), other.entries_.end(),
+                         [&](const NamedValue& candidate) { return candidate.name == entry.name; });
+        return same != other.entries_.end() && sameValue(same->value, entry.value);
+    });
+}
+
+} // namespace vorta::View

@@ -1,0 +1,41 @@
+/// The named parameters of a call, with the texts that they refer to: it outlives the request.
+#pragma once
+
+#include "view_data.h"
+#include "json/json_value.h"
+
+#include <llvm/ADT/SmallVector.h>
+
+namespace vorta::View
+{
+
+class ParameterList
+{
+public:
+    ParameterList() = default;
+    ParameterList(const ParameterList& other) { *this = other; }
+    ParameterList(Parameters parameters);
+    ParameterList& operator=(const ParameterList& other);
+
+    void clear();
+    void push(llvm::StringRef name, const Value& value);
+    /// Takes the members of an object, and of the objects in it, as entries of their own. False = one can't be a
+    /// parameter; it is the last entry then.
+    bool read(const JsonValue& object);
+
+    bool empty() const { return entries_.empty(); }
+    operator Parameters() const { return entries_; }
+
+    void accept(IDataSet& out) const;
+    /// The order doesn't matter; kinds do.
+    bool operator==(const ParameterList& other) const;
+
+private:
+    llvm::StringRef saveStringRef_(llvm::StringRef text);
+    void correct_(const char* textBefore);
+
+    llvm::SmallVector<char, 100> text_; ///< all names and texts, one behind the other
+    llvm::SmallVector<NamedValue, 4> entries_;
+};
+
+} // namespace vorta::View
