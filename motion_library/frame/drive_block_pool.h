@@ -1,6 +1,6 @@
 /// A drive offers eight instances of each kind of function block for the library. The pool of a channel says who has
 /// which, so that two blocks never configure the same instance. It has no way to free one: a block keeps its owner id
-/// and finds its instances again with it. The pool is emptied when the drive restarts.
+/// and finds its instances again with it. The pool is emptied when the drive restarts; owner ids are never used again.
 ///
 /// All functions need `lockMcModDfx`. Instances are numbered 0 to 7 and given out from 7 downwards.
 #pragma once

@@ -76,7 +76,7 @@ ParameterList::~ParameterList()
         unlockMcObjParArray(axis_, key_);
 }
 
-uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action)
+uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_t tail)
 {
     if (count_ > list_capacity)
         return error::parameter_list_failed;
@@ -86,7 +86,7 @@ uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action)
     ParameterListArea& list = object_of(axis_).parArray;
     list.header.length = count_ * sizeof(par_entry_shadow);
     list.header.entries = list.entry;
-    list.header.tailCount = 0;
+    list.header.tailCount = tail;
     list.header.flagWord = movement ? par_list_flag::movement : par_list_flag::tail_count;
     list.header.mode = shadows ? par_list_mode::library_shadow : par_list_mode::library;
     axis_->service.data_address = &list.header;

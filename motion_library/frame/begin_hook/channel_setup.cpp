@@ -104,7 +104,7 @@ void forget_channel(McMod& channel)
         send = {};
     for (NetReceiveChannel& receive : channel.receiveChannel)
         receive = {};
-    channel.dfxOwnerCounter = 0;
+    // Owner ids stay used: blocks keep theirs.
     for (DfxResource& resource : channel.dfx)
         resource = {};
     for (TriggerSlot& slot : channel.trigger)
