@@ -358,6 +358,29 @@ TEST(Servo, TellsWhatItsEncoderKnows)
     EXPECT_EQ(data.at<int32_t>(24), 10000);
 }
 
+TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::motor_holding_brake_release_delay, 0.25);   // 16 cycles
+    drive.write(parid::motor_holding_brake_engaging_delay, 0.125); // 8 cycles
+    drive.write(parid::motor_holding_brake_mode, 77);
+    const auto cycles_until = [&](bool on) {
+        int cycles = 0;
+        while (((drive.status() & drive_status::CONTROLLER_ON) != 0) != on && cycles < 100) {
+            drive.cycle();
+            cycles++;
+        }
+        return cycles;
+    };
+    drive.write(parid::controller_command, 258);
+    EXPECT_EQ(drive.drive16.brake, 1); // released at once, the mechanics follow
+    EXPECT_NEAR(cycles_until(true), 16, 1);
+    drive.write(parid::controller_command, 259);
+    EXPECT_EQ(drive.drive16.brake, 0);
+    EXPECT_NEAR(cycles_until(false), 8, 1); // the controller holds the axis until then
+}
+
 /// The position loop computes the same numbers on controllers of different make.
 TEST(Servo, IsTheSameToTheBitOnEveryTarget)
 {
