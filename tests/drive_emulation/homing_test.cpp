@@ -25,9 +25,12 @@ public:
             move();
         };
         const std::pair<uint16_t, double> parameters[] = {
-            {parid::encoder1_increments_per_rev, 1000}, {parid::encoder_units_per_load_revs, 1000},
-            {parid::position_gain, 10},        {parid::homing_search_speed, 400},
-            {parid::homing_trigger_speed, 64},          {parid::homing_acceleration, 4096},
+            {parid::encoder1_increments_per_rev, 1000},
+            {parid::encoder_units_per_load_revs, 1000},
+            {parid::position_gain, 10},
+            {parid::homing_search_speed, 400},
+            {parid::homing_trigger_speed, 64},
+            {parid::homing_acceleration, 4096},
             {parid::controller_command, 258},
         };
         for (const auto& [par_id, value] : parameters)
