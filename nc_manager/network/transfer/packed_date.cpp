@@ -4,6 +4,7 @@
 #include "network/trace/network_trace.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <iterator>
 
 namespace nc_manager
@@ -36,6 +37,18 @@ void nc_pack_date_time_t5(const nc_date_time& time, uint8_t (&packed)[5])
 }
 
 void nc_get_date_time_t5(uint8_t (&packed)[5]) { nc_pack_date_time_t5(nc_get_date_time(), packed); }
+
+void nc_file_date_time_string(char* text, size_t size, const nc_date_time& time)
+{
+    std::snprintf(text, size, "_%u%02u%02u_%02u%02u%02u%02u", time.year, time.month, time.day, time.hour,
+                  time.minute, time.second, time.hundredths);
+}
+
+void nc_KqModDefaultNameDateTimeKey(char* name, size_t size, const char* suffix)
+{
+    const nc_date_time now = nc_get_date_time();
+    std::snprintf(name, size, "%02u%02u%02u%02u%s", now.day, now.hour, now.minute, now.second, suffix);
+}
 
 void write_target_date_time_into_net_trace(global_block& manager)
 {

@@ -11,6 +11,4 @@ void rzt_cmd_save_whole_init_par(global_block&, drive_node&, nc_object&) {}
 
 void rzt_cmd_setup_ini_apt_par(global_block&, nc_object&, DRX40AXIS_typ&, parameter_list&) {}
 
-void rzt_cmd_create_datmo(global_block&, nc_err_rec&, nc_data_module_req&) {}
-
 } // namespace nc_manager

@@ -1,0 +1,48 @@
+/// The source of a download: a data module, or a file that is read into memory.
+#pragma once
+
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+/// `nc_data_block::target_kind`
+namespace data_object_kind
+{
+inline constexpr uint16_t module = 0;
+inline constexpr uint16_t file = 1;
+} // namespace data_object_kind
+
+/// Where the data come from.
+struct data_object
+{
+    const char* name;
+    uint8_t nc_type; ///< of the module that is expected
+    uint16_t kind = data_object_kind::module;
+    const char* device = "";    ///< of a file
+    const char* extension = ""; ///< likewise
+};
+
+/// The data while they are in use; contents of a file are freed at the end.
+class object_data
+{
+public:
+    object_data() = default;
+    ~object_data();
+    object_data(const object_data&) = delete;
+    object_data& operator=(const object_data&) = delete;
+
+    const uint8_t* data = nullptr;
+    uint32_t length = 0;
+    uint32_t ident = 0;      ///< of a module
+    uint8_t memory_type = 0; ///< of a module
+    void* file = nullptr;    ///< contents of a file
+};
+
+/// True = failed.
+bool nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
+                        nc_err_rec& error);
+
+} // namespace nc_manager
