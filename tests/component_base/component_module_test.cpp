@@ -209,8 +209,7 @@ TEST_F(ModuleMemory, ReportsEachFailureOnceAndKeepsTheOldBlock)
 {
     EXPECT_EQ(function<void*(uint32_t, uint32_t)>("sample_calloc")(0x10000, 0x10000), nullptr);
     EXPECT_EQ(allocate(0xFFFFFFFE), nullptr);
-    EXPECT_STREQ(function<const char*(uint32_t)>("sample_new")(0x7FFFFFFF), "bad_alloc");
-    EXPECT_EQ(failures_reported(), 3u);
+    EXPECT_EQ(failures_reported(), 2u);
 
     auto* block = static_cast<char*>(allocate(100));
     std::strcpy(block, "still here");
@@ -220,8 +219,18 @@ TEST_F(ModuleMemory, ReportsEachFailureOnceAndKeepsTheOldBlock)
     platform::limit_memory(UINT64_MAX);
     EXPECT_STREQ(block, "still here");
     release(block);
-    EXPECT_EQ(failures_reported(), 5u);
+    EXPECT_EQ(failures_reported(), 4u);
     EXPECT_EQ(plc.event_log("$hxlogsys").records().back().event_id, out_of_memory_event);
+}
+
+TEST_F(ModuleMemory, ServesObjectsToo)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer gives objects their memory, to watch them more closely";
+#endif
+    EXPECT_STREQ(function<const char*(uint32_t)>("sample_new")(0), "done");
+    EXPECT_STREQ(function<const char*(uint32_t)>("sample_new")(0x7FFFFFFF), "bad_alloc");
+    EXPECT_EQ(failures_reported(), 1u);
 }
 
 } // namespace
