@@ -216,6 +216,23 @@ bool acyc_wait_resp_execute(drive_node& node, nc_err_rec& error, uint16_t par_id
     }
 }
 
+void take_request_lock(drive_node& node)
+{
+    // The holder may be less urgent than this task: give it time.
+    while (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks))
+        nc_sleep_milliseconds(1);
+}
+
+/// The holder of the request lock sends its request; a failure frees the lock.
+bool send_or_release(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                     uint16_t data_length, uint8_t value, uint8_t channel)
+{
+    if (!acyc_requ(node, error, par_id, type, data_length, node.node_channel, value, channel))
+        return false;
+    release(node.acyclic);
+    return true;
+}
+
 } // namespace
 
 uint32_t nc_net_AcycWrite(drive_node& node, uint32_t handle, uint8_t value, uint8_t channel)
@@ -287,14 +304,35 @@ bool acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, r
                          uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
                          uint8_t retries)
 {
-    // The holder may be less urgent than this task: give it time.
-    while (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks))
-        nc_sleep_milliseconds(1);
-    if (acyc_requ(node, error, par_id, type, data_length, node.node_channel, value, channel)) {
-        release(node.acyclic);
+    take_request_lock(node);
+    return send_or_release(node, error, par_id, type, data_length, value, channel) ||
+           acyc_wait_resp(node, error, par_id, type, response_length, channel, retries);
+}
+
+bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint16_t length,
+                     uint16_t frame_length, uint8_t value, uint8_t channel, uint8_t retries)
+{
+    take_request_lock(node);
+    uint8_t* const frame = node.acyclic.request.data;
+    std::memset(frame, 0, frame_length);
+    if (length != 0)
+        std::memcpy(frame, data, length);
+    return send_or_release(node, error, par_id, write_request, frame_length, value, channel) ||
+           acyc_wait_resp(node, error, par_id, write_request, 0, channel, retries);
+}
+
+bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
+                    uint8_t value, uint8_t channel, uint8_t retries)
+{
+    take_request_lock(node);
+    if (send_or_release(node, error, par_id, read_request, 0, value, channel))
         return true;
-    }
-    return acyc_wait_resp(node, error, par_id, type, response_length, channel, retries);
+    node.acyclic.expected_length = length + acyclic_head_size;
+    const bool failed = acyc_wait_resp_execute(node, error, par_id, read_request, channel, retries);
+    if (!failed)
+        std::memcpy(data, node.acyclic.response.data, length);
+    release(node.acyclic);
+    return failed;
 }
 
 bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,

@@ -31,6 +31,13 @@ bool acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, r
                          uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
                          uint8_t retries);
 
+/// The whole transaction with its data. They are copied while the request lock is held, so that no other requester can
+/// change them. A frame that is longer than its data ends with zeros. Waits like the one above. True = failed.
+bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint16_t length,
+                     uint16_t frame_length, uint8_t value, uint8_t channel, uint8_t retries);
+bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
+                    uint8_t value, uint8_t channel, uint8_t retries);
+
 /// Looks for the answer once. True = still waiting. When it answers false, the request lock is free again.
 bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
                uint16_t response_length, uint8_t channel);

@@ -1,12 +1,8 @@
 #include "core/configuration/data_block_modules.h"
 
-#include "core/channels/acyclic_parameter_channel.h"
 #include "core/startup/platform_modules.h"
 #include "data_module.h"
-#include "parameter_ids.h"
-
-#include <algorithm>
-#include <cstring>
+#include "network/transfer/data_blocks.h"
 
 namespace nc_manager
 {
@@ -15,32 +11,12 @@ namespace
 
 constexpr uint8_t block_section = 2;
 constexpr uint32_t info_offset = 28;
-constexpr uint8_t retries = 3;
-
-/// Every segment fills the frame; behind the block's end it is zero.
-bool write(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint32_t length,
-           uint16_t frame_length)
-{
-    uint8_t* const frame = node.acyclic.request.data;
-    std::memset(frame, 0, frame_length);
-    std::memcpy(frame, data, length);
-    return acyc_requ_wait_resp(node, error, par_id, write_request, frame_length, 0, 0, 0, retries);
-}
 
 bool send_block(drive_node& node, nc_err_rec& error, uint16_t par_id, const uint8_t* data, uint32_t length)
 {
-    if (write(node, error, par_id, &length, sizeof length, sizeof length))
-        return true;
-    while (length != 0) {
-        const uint32_t segment = std::min<uint32_t>(length, acyclic_data_size);
-        const uint16_t segment_id =
-            length > acyclic_data_size ? parid::write_block_segment : parid::write_last_block_segment;
-        if (write(node, error, segment_id, data, segment, acyclic_data_size))
-            return true;
-        data += segment;
-        length -= segment;
-    }
-    return false;
+    drive_requests requests(node, error);
+    return requests.write(par_id, &length, sizeof length) ||
+           BlockWriter(requests, length).append(data, length);
 }
 
 } // namespace

@@ -3,7 +3,9 @@
 
 #include "core/state/manager_records.h"
 
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 namespace nc_manager
 {
@@ -14,6 +16,15 @@ namespace data_object_kind
 inline constexpr uint16_t module = 0;
 inline constexpr uint16_t file = 1;
 } // namespace data_object_kind
+
+/// Names in the structures of users may fill their fields: here they have a terminator.
+template <size_t Size>
+struct terminated_text
+{
+    char text[Size + 1] = {};
+
+    explicit terminated_text(const char (&field)[Size]) { std::memcpy(text, field, Size); }
+};
 
 /// Where the data come from.
 struct data_object

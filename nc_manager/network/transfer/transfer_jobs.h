@@ -4,13 +4,18 @@
 
 #include "core/channels/parameter_list.h"
 #include "core/state/manager_records.h"
+#include "module_object.h"
 #include "requests.h"
 
 namespace nc_manager
 {
 
-/// Serves the queue of urgent module commands until it is empty; with a node only that node's.
+/// Serves the queue of urgent module commands until it is empty. Whoever is about to use the acyclic channel of a node
+/// names it: cam transfers on it are waited for.
 void rzt_hprio_command_execute(global_block& manager, drive_node* node);
+
+/// Uploads a data block; the error stays in the urgent part of the module object.
+void rzt_cmd_dat_block_upload(global_block& manager, drive_node& node, nc_module_object& structure);
 
 /// Loads and saves the module that is named in the object's service request; an error stays in the `job_error` of the
 /// object's channel.

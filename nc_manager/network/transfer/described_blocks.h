@@ -1,0 +1,21 @@
+/// Transfers that an axis structure describes: any data block of the drive, between it and a data module, a file or memory.
+#pragma once
+
+#include "network/transfer/data_blocks.h"
+#include "network/transfer/module_transfers.h"
+#include "requests.h"
+
+namespace nc_manager
+{
+
+/// The parameters are a block and its indexes. False = they are not, the reason in `error`.
+bool datblock_axstruct_parameter_ok(const global_block& manager, const nc_data_block& block,
+                                    nc_err_rec& error);
+
+/// Selects the block on the drive. False = failed.
+bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& block);
+
+/// True = failed.
+bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_object& described_by);
+
+} // namespace nc_manager

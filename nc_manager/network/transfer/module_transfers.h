@@ -1,0 +1,37 @@
+/// The urgent commands of a module object that the idle task serves. Each answers true when it has failed; the error is then
+/// in the record that it was given.
+#pragma once
+
+#include "core/state/manager_records.h"
+#include "nc_object.h"
+
+namespace nc_manager
+{
+
+/// Who has asked for the command, on which drive, and where its error goes.
+struct module_request
+{
+    global_block& manager;
+    drive_node& node;
+    nc_object& requester;
+    nc_err_rec& error;
+
+    bool refuse(uint16_t number, uint32_t info = 0, uint16_t par_id = 0) const
+    {
+        error = {.par_id = par_id, .number = number, .info = info};
+        return true;
+    }
+};
+
+/// Block of a drive from or to a data module, a file or memory.
+bool rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer);
+bool upload_data_block(const module_request& request, nc_transfer& transfer);
+
+/// Parameter table to the drive, and back with the drive's values.
+bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer);
+bool rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer);
+
+/// Results of a set-up function into a parameter table or an init-parameter module.
+bool rzt_save_setup_parameters(const module_request& request);
+
+} // namespace nc_manager
