@@ -129,7 +129,6 @@ struct network_trace_state
     uint32_t last_cycle_time;
     uint32_t last_entry_time;
     uint8_t mark_next_entry; ///< the next entry is remembered as `startup_entry`, once
-    trace_codes global_code;
     const void* startup_entry; ///< the first entry of the start-up
 };
 
@@ -161,9 +160,6 @@ struct network_cycle_state
     uint8_t ready;
     uint32_t tick_us;
     uint32_t subscription;
-    uint32_t start_semaphore;
-    uint32_t release_semaphore;
-    void* image_consumer;
 };
 
 /// Web diagnostics: what has to be ended with the manager.
@@ -223,7 +219,6 @@ struct global_block_fields
     // Start-up.
     startup_state state;
     startup_state restart_kind;
-    uint8_t startup_result;
     uint8_t hook_running; ///< the library's begin hook is being called
     uint8_t library_present;
     uint8_t simulation_target; ///< the controller only simulates its hardware

@@ -95,7 +95,6 @@ struct drive_node_fields
     nc_err_rec error_record; ///< pending, not yet entered into the objects
     nc_err_rec init_record;  ///< of the start-up under way
     uint8_t entering_all;    ///< the network trace takes no entry for the single objects
-    uint8_t channel_object_error[3];
 
     // Network.
     const nc_plk_fkt_tab* powerlink;
@@ -151,7 +150,6 @@ struct drive_node_fields
 
     // Objects.
     nc_action_table* action_table;
-    uint8_t* own_memory;                 ///< axis records and user structures of the node
     uint16_t objects_without_deployment; ///< handed out although they are not deployed
     uint8_t standard_table;              ///< an object comes from the CNC software's standard table
     uint8_t parameter_trace;             ///< parameter sequences show entry by entry in the network trace
