@@ -311,6 +311,27 @@ TEST(Deployment, KeepsWhatItNeeds)
               (std::vector<std::string>{"EMU: TaskClassNumber = 1 128", "IF1: DraxisCycleTimeMode = 1 128"}));
 }
 
+/// The CNC software writes its tables for its own purposes: only the axes of drives matter here.
+TEST(Deployment, TakesTheAxesOfTheCncSoftware)
+{
+    Reader reader;
+    reader.summary.read_cnc_tables = 1;
+    reader.network.emulated = {named_interface<nc_cfg_pxc_if>("EMU")};
+    platform::ModuleImage table = deployment_table(
+        "cnc",
+        {R"(Type="ncAXIS" InterfaceType="Virtual" InterfaceName="PXC:EMU" NodeNumber="1" Channel="1" Name="a")",
+         R"(Type="ncAXIS" InterfaceType="Virtual" InterfaceName="IO" NodeNumber="1" Channel="1" Name="b")",
+         R"(Type="ncAXIS" InterfaceType="CAN" Name="c")", R"(Type="spindle" Name="d")",
+         axis_attributes("e", 3, 1, R"(NcManCtrl="1")")});
+    table.owner = 144;
+    reader.plc.add(table);
+    ASSERT_EQ(reader.read(), configuration_result::usable);
+    ASSERT_EQ(reader.summary.deployment_count, 2u);
+    EXPECT_EQ(std::string_view(reader.summary.deployment[0].interface_name), "EMU");
+    EXPECT_EQ(std::string_view(reader.summary.deployment[1].name), "e");
+    EXPECT_TRUE(reader.log().empty());
+}
+
 /// Damages a text in one to four places: other bytes, missing or doubled pieces, an early end.
 std::string damaged(std::string text, std::mt19937& random)
 {

@@ -667,4 +667,27 @@ TEST(ManagerStart, NeedsTheSimulationForSimulatedDrives)
     EXPECT_TRUE(machine.plc.logbook().has(10560, 0, "SIM object 'drx40sim' does not exist"));
 }
 
+TEST(ManagerStart, HandsOnWhatTheDeploymentSaysOfAnAxis)
+{
+    Machine machine;
+    auto& first = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
+    auto& second = machine.plc.variable<DRX40AXIS_typ>("gAxis2");
+    machine.deployed = {axis_attributes("gAxis2", 4, 1, R"(CNC_Enabled="1" PLCopen_ModPos="3600,10")"),
+                        axis_attributes("gAxis1", 3, 1, R"(PLCopen_Disabled="1")"),
+                        axis_attributes("gAxis3", 3, 2, R"(CNC_Enabled="1")")};
+    machine.start();
+
+    const nc_object& modulo_axis = *second.head.nc_object;
+    EXPECT_EQ(modulo_axis.axis_record->period, 3600u);
+    EXPECT_EQ(modulo_axis.axis_record->units_factor, 10u);
+    EXPECT_EQ(modulo_axis.plcopen_disabled, 0);
+    EXPECT_EQ(first.head.nc_object->plcopen_disabled, 1);
+
+    const auto* cnc_axes = machine.plc.nc<uint32_t>(0x8000, 0xFFFF, 0xFFFF, NCALLOC_CNC_AXES);
+    const nc_object& own_copy = first.head.nc_object[1];
+    EXPECT_EQ(cnc_axes[0], 2u);
+    EXPECT_EQ(cnc_axes[1], reinterpret_cast<uintptr_t>(&second));
+    EXPECT_EQ(cnc_axes[2], reinterpret_cast<uintptr_t>(own_copy.user_structure));
+}
+
 } // namespace

@@ -226,6 +226,17 @@ void lay_out_nodes(global_block& manager, const nc_cfg_info& summary, const bloc
     }
 }
 
+/// In the order of the deployment, which is that of the CNC software.
+void list_cnc_axes(const global_block& manager)
+{
+    cnc_axis_list& list = *manager.cnc_axes;
+    for (uint32_t i = 0; i < manager.deployment_count; ++i) {
+        const nc_depl_rec& record = manager.deployment[i];
+        if (record.cnc_enabled && record.object != nullptr)
+            list.axis[list.count++] = &axis_structure(*record.object);
+    }
+}
+
 void enter_start_settings(drive_node& node)
 {
     network_settings& settings = node.settings;
@@ -345,6 +356,7 @@ bool nc_list_init(global_block& manager, const nc_cfg_info& summary)
         enter_start_settings(node);
         count_channels(manager, node);
     }
+    list_cnc_axes(manager);
     *manager.global_node = *first_node(manager);
     lay_out_global_objects(manager, cursor);
     if (cursor.exhausted())

@@ -41,8 +41,6 @@ void read_period(const nc_xml_txt& text, nc_axis_record& axis)
         axis.units_factor = std::strtoul(rest + 1, nullptr, 10);
 }
 
-void enter_cnc_axis(cnc_axis_list& list, DRX40AXIS_typ& axis) { list.axis[list.count++] = &axis; }
-
 /// Start values of an axis or virtual axis that no user has to set.
 void preset_axis(const global_block& manager, const nc_object& object, DRX40AXIS_typ& axis)
 {
@@ -80,8 +78,6 @@ void apply_deployment(global_block& manager, drive_node& node, nc_object& object
         node.init_error.number = read_NetworkInit(node.settings, record);
         node.settings.source = startup_setting::from_axis;
     }
-    if (record.cnc_enabled)
-        enter_cnc_axis(*manager.cnc_axes, axis);
     object.plcopen_disabled =
         cnc_table ? 1 : static_cast<uint8_t>(nc_text_to_ulong(record.disabled_or_group));
     if (record.simulation_source != simulation_source::none) {
