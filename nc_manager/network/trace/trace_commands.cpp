@@ -1,5 +1,7 @@
 #include "network/trace/trace_commands.h"
 
+#include "network/transfer/transfer_jobs.h"
+
 namespace nc_manager
 {
 namespace
@@ -14,8 +16,10 @@ void rzt_command_execute(global_block&, drive_node&, nc_object& object, nc_modul
     object.command_step = finished_step;
 }
 
-void rzt_hprio_command_not_in_fifo_execute(global_block&, drive_node&, nc_object& object, nc_module_object&)
+void rzt_hprio_command_not_in_fifo_execute(global_block& manager, drive_node& node, nc_object& object,
+                                           nc_module_object& structure)
 {
+    rzt_cmd_dat_block_upload(manager, node, structure);
     object.hprio_step = finished_step;
 }
 

@@ -17,7 +17,7 @@ void rzt_hprio_command_execute(global_block& manager, drive_node* node);
 /// Uploads a data block; the error stays in the urgent part of the module object.
 void rzt_cmd_dat_block_upload(global_block& manager, drive_node& node, nc_module_object& structure);
 
-/// Loads and saves the module that is named in the object's service request; an error stays in the `job_error` of the
+/// Loads and saves the module that the service part of the axis structure names; an error stays in the `job_error` of the
 /// object's channel.
 void rzt_cmd_load_init_par(global_block& manager, drive_node& node, nc_object& object);
 void rzt_cmd_save_whole_init_par(global_block& manager, drive_node& node, nc_object& object);

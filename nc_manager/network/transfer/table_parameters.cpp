@@ -1,0 +1,42 @@
+#include "network/transfer/table_parameters.h"
+
+#include "error_numbers.h"
+
+#include <cstring>
+
+namespace nc_manager
+{
+
+TableParameters::TableParameters(const global_block& manager, uint16_t drive_version, const void* text,
+                                 uint32_t length, bool library_caller)
+    : manager_(manager), drive_version_(drive_version), library_caller_(library_caller)
+{
+    reader_.text = static_cast<const char*>(text);
+    reader_.length = length;
+}
+
+table_reading TableParameters::next(nc_err_rec& error)
+{
+    table_reading result = rd_next_xml_drx_par(reader_, error);
+    while (result == table_reading::parameter && drive_version_ < reader_.version_from)
+        result = rd_next_xml_drx_par(reader_, error);
+    if (result == table_reading::parameter && reserved_for_library(par_id()) && !library_caller_) {
+        constexpr uint32_t in_table = 3;
+        error = {.par_id = par_id(), .number = error::parameter_reserved_for_library, .info = in_table};
+        return table_reading::error;
+    }
+    return result;
+}
+
+bool TableParameters::convert(table_value& value, nc_err_rec& error) const
+{
+    value = {};
+    if (convert_text_to_wr_dat(manager_, par_id(), reader_.value, value.data, value.length) == 0)
+        return false;
+    error = {.number = error::table_id_or_type_invalid, .info = par_id()};
+    return true;
+}
+
+const char* TableParameters::value_start() const { return reader_.value_end - std::strlen(reader_.value); }
+
+} // namespace nc_manager

@@ -1,0 +1,48 @@
+/// The parameters that a drive takes from a parameter table: one after the other, without those for newer software, and
+/// with their values in the drive's form.
+#pragma once
+
+#include "core/channels/parameter_types.h"
+#include "core/configuration/parameter_table_reader.h"
+#include "core/state/manager_records.h"
+
+#include <cstdint>
+
+namespace nc_manager
+{
+
+struct table_value
+{
+    uint8_t data[8];
+    uint16_t length; ///< more than a request takes: the value goes as text, in segments
+
+    bool fits_into_request() const { return length <= request_data_size; }
+};
+
+class TableParameters
+{
+public:
+    /// Only library callers may use the parameters of function blocks.
+    TableParameters(const global_block& manager, uint16_t drive_version, const void* text, uint32_t length,
+                    bool library_caller);
+
+    table_reading next(nc_err_rec& error);
+    /// The current parameter's value for the drive. True = impossible.
+    bool convert(table_value& value, nc_err_rec& error) const;
+
+    uint16_t par_id() const { return reader_.par_id; }
+    const char* value() const { return reader_.value; }
+    /// The value as it stands in the table.
+    const char* value_start() const;
+    const char* value_end() const { return reader_.value_end; }
+    /// All parameters of the table so far.
+    uint16_t count() const { return reader_.count; }
+
+private:
+    const global_block& manager_;
+    const uint16_t drive_version_;
+    const bool library_caller_;
+    drive_parameter_reader reader_{};
+};
+
+} // namespace nc_manager
