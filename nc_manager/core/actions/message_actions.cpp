@@ -4,17 +4,13 @@
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
+#include "core/texts/message_text.h"
 #include "module_object.h"
-
-#include <cstdio>
-#include <cstring>
 
 namespace nc_manager
 {
 namespace
 {
-
-constexpr uint16_t shortest_buffer = 40;
 
 /// The caller may change his request while the idle task still works on it: the task gets a copy.
 nc_msg_text_req* private_copy(const action_call& call)
@@ -33,35 +29,13 @@ nc_msg_text_req* private_copy(const action_call& call)
     }
 }
 
-void tell_reason(nc_msg_text_req& request, const char* format, unsigned kernel_status)
-{
-    std::snprintf(request.buffer, request.buffer_length, format, kernel_status);
-    request.status = text_status::reason_in_buffer;
-    request.lines = 1;
-}
-
 uint16_t compose_text(const action_call& call)
 {
     nc_msg_text_req& request = *call.object.message_part;
     if (request.lines == 0 && request.status == text_status::done)
         return action_status::busy;
-    request.lines = 0;
-    request.status = text_status::done;
-    if (!request.buffer) {
-        request.status = text_status::no_buffer;
-        return action_status::accepted;
-    }
-    if (request.buffer_length < shortest_buffer) {
-        request.status = text_status::buffer_too_short;
-        return action_status::accepted;
-    }
-    nc_msg_text_req* copy = private_copy(call);
-    if (copy)
-        *copy = request;
-    if (!call.manager.message_fifo)
-        tell_reason(request, "NcIdleTask ID zero: Text not possible", 0);
-    else if (const uint16_t status = postIdleMessage(call.manager, idle_job::message_text, &request, copy))
-        tell_reason(request, "NcIdleTask message error: %u", status);
+    if (!refuse_text_request(request))
+        post_message_text(call.manager, request, private_copy(call));
     return action_status::accepted;
 }
 

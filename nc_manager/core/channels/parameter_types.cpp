@@ -104,26 +104,6 @@ T load(const uint8_t* data)
     return value;
 }
 
-/// Appends to a text of `parameter_text_size`; false when the type has no text form.
-bool number_to_text(data_type type, const uint8_t* data, char* text, size_t room)
-{
-    const auto as_unsigned = [&](unsigned long value) { std::snprintf(text, room, "%lu", value); };
-    const auto as_signed = [&](long value) { std::snprintf(text, room, "%ld", value); };
-    switch (type) {
-    case data_type::byte:
-    case data_type::u8: as_unsigned(data[0]); return true;
-    case data_type::u16: as_unsigned(load<uint16_t>(data)); return true;
-    case data_type::u32:
-    case data_type::block:
-    case data_type::big_block: as_unsigned(load<uint32_t>(data)); return true;
-    case data_type::i8: as_signed(load<int8_t>(data)); return true;
-    case data_type::i16: as_signed(load<int16_t>(data)); return true;
-    case data_type::i32: as_signed(load<int32_t>(data)); return true;
-    case data_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
-    default: return false;
-    }
-}
-
 template <typename T>
 void store(uint8_t* data, T value)
 {
@@ -237,6 +217,26 @@ void copy_service_par_dat(const global_block& manager, uint16_t par_id, const vo
         length = request_data_size;
     if (length <= request_data_size)
         std::memcpy(destination, source, length);
+}
+
+bool number_to_text(data_type type, const void* value, char* text, size_t room)
+{
+    const auto* const data = static_cast<const uint8_t*>(value);
+    const auto as_unsigned = [&](unsigned long number) { std::snprintf(text, room, "%lu", number); };
+    const auto as_signed = [&](long number) { std::snprintf(text, room, "%ld", number); };
+    switch (type) {
+    case data_type::byte:
+    case data_type::u8: as_unsigned(data[0]); return true;
+    case data_type::u16: as_unsigned(load<uint16_t>(data)); return true;
+    case data_type::u32:
+    case data_type::block:
+    case data_type::big_block: as_unsigned(load<uint32_t>(data)); return true;
+    case data_type::i8: as_signed(load<int8_t>(data)); return true;
+    case data_type::i16: as_signed(load<int16_t>(data)); return true;
+    case data_type::i32: as_signed(load<int32_t>(data)); return true;
+    case data_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
+    default: return false;
+    }
 }
 
 uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,

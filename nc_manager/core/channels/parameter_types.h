@@ -72,6 +72,9 @@ void info_par_dat(const global_block& manager, uint16_t par_id, uint16_t type_an
 void copy_service_par_dat(const global_block& manager, uint16_t par_id, const void* source, void* destination,
                           uint16_t& length);
 
+/// One number of a type that has the form of a number. False = the type has none.
+bool number_to_text(data_type type, const void* data, char* text, size_t room);
+
 /// `text` has room for `parameter_text_size` characters. 0 or the error number; a value that is longer than a request
 /// gives an empty text and its length.
 uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,
