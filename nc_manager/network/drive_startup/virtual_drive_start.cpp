@@ -95,13 +95,6 @@ bool start_module(global_block& manager, PXC_NcCfg& instance, const virtual_modu
     return PXC_CallStartFunction(manager, instance, module.name);
 }
 
-bool read_task_class(global_block& manager, PXC_NcCfg& instance)
-{
-    manager.init_record.number =
-        nc_get_taskclass_info(instance.task_class, instance.cycle_us, instance.tolerance_us);
-    return manager.init_record.number != 0;
-}
-
 template <typename Runs>
 void start_instance(global_block& manager, PXC_NcCfg& instance, const virtual_module& module, Runs runs)
 {
@@ -124,7 +117,8 @@ void start_emulation(global_block& manager, unsigned index)
     if (extra.task.task_class != 0 && extra.task.task_class == instance.task_class)
         manager.init_record = extra.error;
     if (manager.init_record.number == 0)
-        read_task_class(manager, instance);
+        manager.init_record.number =
+            nc_get_taskclass_info(instance.task_class, instance.cycle_us, instance.tolerance_us);
     start_instance(manager, instance, emulation_modules[index], [&](const drive_node& node) {
         return node.virtual_kind == virtual_drive::emulated &&
                node.emulation_task_class == instance.task_class;
