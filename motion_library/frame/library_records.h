@@ -100,11 +100,19 @@ struct MovementShadows
     float shadowDecelNeg;
 };
 
+/// Value and mode of a start parameter, as the drive takes them.
+struct __attribute__((packed)) StartValue
+{
+    int32_t value;
+    uint8_t mode;
+};
+static_assert(sizeof(StartValue) == 5);
+
 /// More of them. They are unknown after a drive restart: all bytes 0xFF.
 struct StartShadows
 {
     uint8_t periodDirection;
-    uint8_t stopAfterTrigger[5];
+    StartValue stopAfterTrigger;
     float enableInputDecelPos;
     float enableInputDecelNeg;
     uint16_t eventSource;
@@ -366,6 +374,9 @@ inline bool has_encoder(const DRX40AXIS_typ& axis)
 {
     return !is_virtual(axis) && axis.simulation.on != 1 && axis.simulation.mode == 0;
 }
+
+/// The cyclic data of the axis's channel are set up.
+inline bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
 
 inline uint16_t par_id(const McObj& object, Slot slot)
 {

@@ -67,7 +67,6 @@ public:
 
     explicit operator bool() const { return locked_; }
     uint16_t count() const { return count_; }
-    uint16_t& count_ref() { return count_; }
 
     template <class Value>
     void set(uint16_t par_id, const Value& value)

@@ -19,10 +19,6 @@ namespace
 
 constexpr uint8_t read_running = 10;
 constexpr uint8_t running = 30; ///< of the others: set up
-constexpr uint8_t info_start = 10;
-constexpr uint8_t info_running = 20;
-
-bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
 
 bool wrong_data(const void* address, uint16_t& error)
 {
@@ -304,81 +300,6 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
     }
 }
 
-// ---- MC_KQ_CyclicReadDataInfo
-
-void clear_info(MC_KQ_CyclicReadDataInfo_typ& block)
-{
-    block.RecordsInUse = 0;
-    block.ReadEntries = 0;
-    block.CycleTime = 0;
-    block.RecordUpdateTime = 0;
-    block.ActualRecord = 0;
-    std::fill(std::begin(block.RecordInfo), std::end(block.RecordInfo), CyclicRecordInfo{});
-}
-
-void show_records(MC_KQ_CyclicReadDataInfo_typ& block, const McObj& object)
-{
-    const CyclicDataArea& data = object.mcMod->cyclic;
-    block.RecordsInUse = data.recordsInUse;
-    block.ReadEntries = data.readAllocations;
-    if (data.recordsInUse == 0)
-        return;
-    const int last = data.nextRecord - 1;
-    const bool in_use = last >= 0 && last < data.recordsInUse;
-    block.ActualRecord = static_cast<uint16_t>(in_use ? last : data.recordsInUse - 1);
-    block.CycleTime = block.TaskClassCycleTime * data.cycleDivider;
-    block.RecordUpdateTime = block.CycleTime * data.recordsInUse;
-
-    const int entries = object.mcNode->layout->recordEntries;
-    for (int r = 0; r < data.recordsInUse; ++r) {
-        const RecordUse& record = data.record[r];
-        CyclicRecordInfo& info = block.RecordInfo[r];
-        info = {.BytesUsed = record.bytes,
-                .Entries1Byte = record.oneByte,
-                .Entries2Byte = record.twoByte,
-                .Entries4Byte = record.fourByte};
-        for (int entry = 0; entry < entries; ++entry)
-            info.ParIDs[entry] = data.readSlot[r * entries + entry].parId;
-    }
-}
-
-Step run_read_info(BlockCall<MC_KQ_CyclicReadDataInfo_typ>& call, MC_KQ_CyclicReadDataInfo_typ& block)
-{
-    switch (block.State) {
-    case idle_state: clear_info(block); return call.go(info_start);
-
-    case info_start: {
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.take_axis() || !call.axis_initialised())
-            return Step::wait;
-        const McObj& object = call.object();
-        block.TaskClass = object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
-        block.TaskClassCycleTime = block.TaskClass == 0 ? p_nc_list->nc_cycle_us
-                                                        : p_nc_list->task_class[block.TaskClass - 1].cycle_us;
-        call.report(MC_TRC_FB_DONE);
-        return call.go(info_running);
-    }
-
-    case info_running:
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
-        block.Busy = true;
-        if (!lockCyclData(block.AxisLatch, block.CyclicLockKey))
-            return Step::wait;
-        if (channel_runs(call.object())) {
-            show_records(block, call.object());
-            block.Valid = true;
-        }
-        unlockCyclData(block.AxisLatch, block.CyclicLockKey);
-        return Step::wait;
-
-    default: return call.hold_error(block.Enable);
-    }
-}
-
 /// The common part of blocks that work while `Enable` is set.
 template <class Block, class Run>
 void call_enable_block(Block& block, uint16_t fb_id, Run run)
@@ -415,9 +336,4 @@ void MC_KQ_CyclicRead(MC_KQ_CyclicRead_typ* block)
 void MC_KQ_CyclicWrite(MC_KQ_CyclicWrite_typ* block)
 {
     call_enable_block(*block, fb_id::MC_KQ_CyclicWrite, run_cyclic_write);
-}
-
-void MC_KQ_CyclicReadDataInfo(MC_KQ_CyclicReadDataInfo_typ* block)
-{
-    call_enable_block(*block, fb_id::MC_KQ_CyclicReadDataInfo, run_read_info);
 }

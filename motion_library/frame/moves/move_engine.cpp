@@ -1,6 +1,7 @@
 #include "frame/moves/move_engine.h"
 
 #include "frame/block_frame.h"
+#include "frame/moves/move_list.h"
 #include "frame/moves/move_target.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
@@ -31,37 +32,6 @@ enum State : uint8_t
     finished = 7,
 };
 
-enum class Way : uint8_t
-{
-    to_position,
-    by_distance,
-    at_speed,
-    halt,
-    at_current_speed ///< leaves a coupling
-};
-
-struct MoveKind
-{
-    uint16_t fb_id;
-    Way way;
-    bool trigger_stop;
-    uint16_t coupling; ///< axis state that the block ends
-
-    bool has_target() const { return way == Way::to_position || way == Way::by_distance; }
-    /// Axis state while the movement runs.
-    uint16_t axis_state() const
-    {
-        if (way == Way::halt)
-            return state_discrete_by_drive;
-        return has_target() ? state_discrete_motion : state_continuous_motion;
-    }
-    uint16_t error_stop_error() const
-    {
-        return has_target() || way == Way::halt ? error::discrete_movement_not_possible
-                                                : error::continuous_movement_not_possible;
-    }
-};
-
 constexpr MoveKind move_kinds[] = {
     {fb_id::MC_MoveAbsolute, Way::to_position, false, 0},
     {fb_id::MC_MoveAdditive, Way::by_distance, false, 0},
@@ -87,40 +57,17 @@ constexpr uint16_t states_to_halt[] = {state_standstill,
                                        state_cyclic_without_override,
                                        state_other};
 
-struct Move : BlockCall<BasisMoveBlock>
+/// Another block has taken the axis.
+Step aborted(Move& move)
 {
-    Move(BasisMoveBlock& block, const MoveKind& kind) : BlockCall(block, kind.fb_id), block(block), kind(kind)
-    {}
-
-    /// The drive carries out this block's command.
-    bool commands_axis() const
-    {
-        return object().cmdFbId == kind.fb_id && object().cmdCounter == block.Token;
-    }
-
-    /// Another block has taken the axis.
-    Step aborted()
-    {
-        block.Busy = false;
-        if (kind.way == Way::at_current_speed)
-            return fail(error::aborted_by_other_block);
-        block.CommandAborted = true;
-        block.AbortLatch = true;
-        report(MC_TRC_FB_INFO, object().cmdFbId);
-        return go(finished, Step::wait);
-    }
-
-    /// The new command of a block that still moves the axis is wrong: the begin hook settles the axis state.
-    Step fail_before_start(uint16_t error)
-    {
-        if (commands_axis())
-            object().commandFailed = 1;
-        return fail(error);
-    }
-
-    BasisMoveBlock& block;
-    const MoveKind& kind;
-};
+    move.block.Busy = false;
+    if (move.kind.way == Way::at_current_speed)
+        return move.fail(error::aborted_by_other_block);
+    move.block.CommandAborted = true;
+    move.block.AbortLatch = true;
+    move.report(MC_TRC_FB_INFO, move.object().cmdFbId);
+    return move.go(finished, Step::wait);
+}
 
 // ---- state 0: inputs
 
@@ -205,210 +152,7 @@ Step begin(Move& move)
     return move.go(sending);
 }
 
-// ---- state 1: the list that starts the movement
-
-MovementValues drive_values(Move& move)
-{
-    BasisMoveBlock& block = move.block;
-    const ModuloRecord& position = move.object().modulo;
-    const DRX40AXIS_typ& axis = move.axis();
-
-    if (move.kind.way == Way::at_current_speed)
-        return limits_of(axis, move.object().plcopen.stopConfigMode);
-    block.DriveVelocity = to_drive_speed(position, block.Velocity);
-    block.DriveAcceleration = to_drive_speed(position, block.Acceleration);
-    block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
-    if (move.kind.way == Way::halt)
-        CopyDecelLimit(&axis, block.DriveDeceleration);
-
-    MovementValues values = {block.DriveVelocity,     block.DriveVelocity,     block.DriveAcceleration,
-                             block.DriveDeceleration, block.DriveAcceleration, block.DriveDeceleration};
-    if (move.kind.way != Way::halt)
-        replace_small_values(axis, values, move.kind.has_target());
-    return values;
-}
-
-/// Both of the last speed and the actual one: an axis that has just turned round keeps its old direction.
-bool moves_negative(const Move& move)
-{
-    if (move.block.Direction == move_direction::current)
-        return move.object().lastSpeed < 0 && move.axis().status.speed < 0;
-    return move.block.Direction == move_direction::negative;
-}
-
-void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
-{
-    McObj& object = move.object();
-    MovementShadows& shadow = object.shadow;
-    const auto set_pos = [&](float speed) {
-        list.set_changed(par_id(object, Slot::speed_pos), speed, shadow.shadowSpeedPos);
-    };
-    const auto set_neg = [&](float speed) {
-        list.set_changed(par_id(object, Slot::speed_neg), speed, shadow.shadowSpeedNeg);
-    };
-    const float limit_pos = object.speedLimitPos;
-    const float limit_neg = object.speedLimitNeg;
-
-    if (move.kind.has_target()) {
-        set_pos(limit_pos == 0 ? 0 : values.speedPos);
-        set_neg(limit_neg == 0 ? 0 : values.speedNeg);
-    } else if (move.kind.trigger_stop) {
-        if (moves_negative(move))
-            set_pos(std::min(values.speedPos, limit_pos));
-        else
-            set_neg(std::min(values.speedNeg, limit_neg));
-    } else if (moves_negative(move)) {
-        if (limit_pos == 0 || limit_pos < shadow.shadowSpeedPos)
-            set_pos(limit_pos);
-    } else if (limit_neg == 0 || limit_neg < shadow.shadowSpeedNeg) {
-        set_neg(limit_neg);
-    }
-}
-
-void add_accelerations(ParameterList& list, McObj& object, const MovementValues& values)
-{
-    MovementShadows& shadow = object.shadow;
-    list.set_changed(par_id(object, Slot::accel_pos), values.accelPos, shadow.shadowAccelPos);
-    list.set_changed(par_id(object, Slot::decel_pos), values.decelPos, shadow.shadowDecelPos);
-    list.set_changed(par_id(object, Slot::accel_neg), values.accelNeg, shadow.shadowAccelNeg);
-    list.set_changed(par_id(object, Slot::decel_neg), values.decelNeg, shadow.shadowDecelNeg);
-}
-
-/// A coupling may run faster than the axis may on its own.
-void add_lower_limits(ParameterList& list, Move& move, const MovementValues& limits)
-{
-    McObj& object = move.object();
-    MovementShadows& shadow = object.shadow;
-    const auto lower = [&](Slot slot, float limit, float& last_sent) {
-        if (is_real(move.axis()) && limit < last_sent)
-            list.set_changed(par_id(object, slot), limit, last_sent);
-    };
-    lower(Slot::speed_pos, object.speedLimitPos == 0 ? 0 : limits.speedPos, shadow.shadowSpeedPos);
-    lower(Slot::speed_neg, object.speedLimitNeg == 0 ? 0 : limits.speedNeg, shadow.shadowSpeedNeg);
-    lower(Slot::accel_pos, limits.accelPos, shadow.shadowAccelPos);
-    lower(Slot::accel_neg, limits.accelNeg, shadow.shadowAccelNeg);
-    lower(Slot::decel_pos, limits.decelPos, shadow.shadowDecelPos);
-    lower(Slot::decel_neg, limits.decelNeg, shadow.shadowDecelNeg);
-}
-
-/// Value and mode of a start parameter, as the drive takes them.
-struct __attribute__((packed)) StartValue
-{
-    int32_t value;
-    uint8_t mode;
-};
-static_assert(sizeof(StartValue) == 5);
-
-StartValue speed_value(float speed, uint8_t mode)
-{
-    StartValue start = {.value = 0, .mode = mode};
-    int32_t bits = 0;
-    std::memcpy(&bits, &speed, sizeof(speed));
-    start.value = bits;
-    return start;
-}
-
-void add_trigger(ParameterList& list, Move& move)
-{
-    const BasisMoveBlock& block = move.block;
-    const auto event =
-        static_cast<uint8_t>(block.TriggerInputLatch.EventSource + block.TriggerInputLatch.Edge);
-    const StartValue value = {.value = block.DriveTriggerDistance, .mode = event};
-    enterNewParamValueToParList(&move.axis(), list.count_ref(), &value,
-                                move.object().startShadow.stopAfterTrigger, sizeof(value),
-                                parid::stop_after_trigger);
-}
-
-/// What the drive does with a target or speed when the trigger comes.
-uint8_t start_mode(const Move& move)
-{
-    if (!move.kind.trigger_stop)
-        return 0;
-    return move.kind.has_target() && move.block.TriggerModeLatch ? 2 : 1;
-}
-
-void add_position_start(ParameterList& list, Move& move)
-{
-    McObj& object = move.object();
-    BasisMoveBlock& block = move.block;
-    const ModuloRecord& position = object.modulo;
-    const uint8_t direction = block.EffectiveDirection;
-    const uint8_t mode = start_mode(move);
-
-    if (position.period != 0 && direction < automat_directions) {
-        list.set_changed(par_id(object, Slot::period_direction), direction,
-                         object.startShadow.periodDirection);
-        list.set(par_id(object, Slot::start_in_period), StartValue{block.DriveTarget, mode});
-        block.PeriodBase = position_of(position).base;
-        return;
-    }
-    block.PeriodBase = position.period != 0 ? period_base_of_target(position, object.plcopen.targetTolerance,
-                                                                    block.DriveTarget, direction)
-                                            : 0;
-    // The automat's start exists on real axes only; the target is the same.
-    const uint16_t automat = par_id(object, Slot::start_automat_absolute);
-    const bool with_automat = direction >= automat_directions && automat != 0;
-    list.set(with_automat ? automat : par_id(object, Slot::start_absolute),
-             StartValue{block.PeriodBase + block.DriveTarget, mode});
-}
-
-/// False: the target has no position in the drive.
-bool add_distance_start(ParameterList& list, Move& move)
-{
-    const McObj& object = move.object();
-    BasisMoveBlock& block = move.block;
-    const bool behind_target =
-        object.axisState == state_discrete_motion || object.axisState == state_discrete_update_error;
-    const PeriodicPosition from = behind_target
-                                      ? PeriodicPosition{object.commandedOffset, object.commandedPos}
-                                      : position_of(object.modulo);
-    const int64_t target = int64_t{from.base} + from.inside + block.DriveDistance;
-    if (target != static_cast<int32_t>(target))
-        return false;
-
-    const PeriodicPosition split = split_target(from, block.DriveDistance, object.modulo.period);
-    block.PeriodBase = split.base;
-    block.TargetInside = split.inside;
-    list.set(par_id(object, Slot::start_absolute),
-             StartValue{static_cast<int32_t>(target), start_mode(move)});
-    return true;
-}
-
-void add_speed_start(ParameterList& list, Move& move)
-{
-    BasisMoveBlock& block = move.block;
-    block.EffectiveDirection = moves_negative(move) ? move_direction::negative : move_direction::positive;
-    const Slot slot =
-        block.EffectiveDirection == move_direction::negative ? Slot::start_negative : Slot::start_positive;
-    list.set(par_id(move.object(), slot), speed_value(block.DriveVelocity, start_mode(move)));
-}
-
-/// False: the movement is not possible.
-bool build_list(ParameterList& list, Move& move, const MovementValues& values)
-{
-    McObj& object = move.object();
-    if (object.axisState == state_torque_control)
-        leave_torque_control(list, move.axis(), move.block.DriveDeceleration);
-
-    if (move.kind.way == Way::halt) {
-        list.set(par_id(object, Slot::halt), move.block.DriveDeceleration);
-        return true;
-    }
-    if (move.kind.way == Way::at_current_speed) {
-        add_lower_limits(list, move, values);
-        list.set(par_id(object, Slot::start_current_speed), uint32_t{0});
-        return true;
-    }
-    add_speeds(list, move, values);
-    add_accelerations(list, object, values);
-    if (move.kind.trigger_stop)
-        add_trigger(list, move);
-    switch (move.kind.way) {
-    case Way::to_position: add_position_start(list, move); return true;
-    case Way::by_distance: return add_distance_start(list, move);
-    default: add_speed_start(list, move); return true;
-    }
-}
+// ---- state 1: the start
 
 Step send(Move& move)
 {
@@ -430,7 +174,7 @@ Step send(Move& move)
     if (object.axisState == state_disabled || object.axisState == state_homing ||
         object.axisState == state_stopping ||
         (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
-        return move.aborted();
+        return aborted(move);
 
     const MovementValues values = drive_values(move);
     ParameterList list(block.AxisLatch, block.ListLockKey);
@@ -499,7 +243,7 @@ Step list_refused(Move& move, ListAnswer answer)
     McObj& object = move.object();
     release_list(move);
     if (answer == ListAnswer::refused)
-        return move.aborted();
+        return aborted(move);
     if (move.kind.way == Way::halt) {
         object.plcopen.CommandedVelocity = 0;
         if (object.axisState != state_stopping && object.axisState != state_error_stop)
@@ -625,7 +369,7 @@ bool lost_axis(Move& move, Step& step)
 {
     McObj& object = move.object();
     if (!move.commands_axis()) {
-        step = move.aborted();
+        step = aborted(move);
         return true;
     }
     if (object.axisState != state_error_stop)
