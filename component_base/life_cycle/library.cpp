@@ -90,9 +90,9 @@ long VtLibraryImpl::init(long phase, const char* libraryName, VtLibrary::InitCal
     if (KQ::Core::IsServiceMode())
         return 0;
     name_ = libraryName;
-    if (phase == phase::prepare || phase == phase::everything)
+    if (phase == loader_phase::prepare || phase == loader_phase::everything)
         std::set_terminate(terminateLibHandler);
-    if (phase == phase::start || phase == phase::everything)
+    if (phase == loader_phase::start || phase == loader_phase::everything)
         initialize_(libraryName, initialize);
     return 0;
 }
@@ -143,7 +143,7 @@ void VtLibraryImpl::writeLibraryDetails_() const
 
 long VtLibraryImpl::exit(long phase, VtLibrary::ExitCallback exit)
 {
-    if (phase == phase::none)
+    if (phase == loader_phase::none)
         return 0;
     IComService* com = vortaCom::tryGetSafe();
     if (exit)
@@ -165,7 +165,8 @@ long VtLibraryImpl::faceplateInit(long phase, const char* name, const char* text
 {
     if (!name || !text)
         return argument_missing;
-    if (faceplateDone_ || (phase != phase::prepare && phase != phase::start && phase != phase::everything))
+    if (faceplateDone_ ||
+        (phase != loader_phase::prepare && phase != loader_phase::start && phase != loader_phase::everything))
         return 0;
     IComService* com = vortaCom::tryGet();
     if (!com)

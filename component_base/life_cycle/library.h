@@ -10,14 +10,14 @@
 namespace vorta
 {
 
-/// Phases of the loader's calls.
-namespace phase
+/// What the loader asks for with each call.
+namespace loader_phase
 {
 inline constexpr long prepare = 0;
 inline constexpr long start = 1;
 inline constexpr long none = 2;            ///< at exit: nothing happens
 inline constexpr long everything = 0x8000; ///< both at once
-} // namespace phase
+} // namespace loader_phase
 
 class VtLibrary
 {

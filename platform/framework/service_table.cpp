@@ -22,6 +22,15 @@ bool is_loaded(const void* code)
 
 } // namespace
 
+/// A reference that is told of a service may add and remove others meanwhile.
+template <class Tell>
+void ServiceTable::for_each_reference(Tell tell)
+{
+    for (const Reference& known : std::vector<Reference>(references_))
+        if (find_reference(*known.reference))
+            tell(known);
+}
+
 long ServiceTable::add(vorta::IService& service)
 {
     const Entry entry{&service, service.getInstanceName(), service.getClassification(), code_of(&service)};
@@ -30,11 +39,10 @@ long ServiceTable::add(vorta::IService& service)
     service.acquire();
     entries_.push_back(entry);
     service.onRegistration(&owner_);
-    // A reference that is told of a service may enter itself or others into the list.
-    const std::vector<Reference> known = references_;
-    for (const Reference& known_one : known)
-        if (known_one.name == entry.name && known_one.classification == entry.classification)
-            known_one.reference->assign(&service);
+    for_each_reference([&](const Reference& known) {
+        if (known.name == entry.name && known.classification == entry.classification)
+            known.reference->assign(&service);
+    });
     return 0;
 }
 
@@ -45,10 +53,7 @@ long ServiceTable::remove(vorta::IService& service)
     if (entry == entries_.end())
         return framework_status::service_missing;
     entries_.erase(entry);
-    const std::vector<Reference> known = references_;
-    for (const Reference& known_one : known)
-        if (find_reference(*known_one.reference))
-            known_one.reference->onService(&service);
+    for_each_reference([&](const Reference& known) { known.reference->onService(&service); });
     service.onUnregistration(&owner_);
     service.release();
     return 0;

@@ -47,6 +47,8 @@ private:
         const void* code;
     };
     Reference* find_reference(vorta::IServiceRef& reference);
+    template <class Tell>
+    void for_each_reference(Tell tell);
 
     vorta::IRegistry& owner_; ///< the services are told that they belong to this one
     std::vector<Entry> entries_;
