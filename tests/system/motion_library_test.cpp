@@ -259,4 +259,40 @@ TEST_F(PeriodicAxis, TakesTheWayThatIsAskedFor)
     }
 }
 
+class VirtualAxis : public MotionBlocks
+{
+protected:
+    VirtualAxis() : MotionBlocks({.type = ncV_AXIS}) {}
+};
+
+TEST_F(VirtualAxis, MovesLikeARealOne)
+{
+    MC_MoveAdditive_typ further{
+        .Axis = &axis, .Distance = 250, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
+    use(move);
+    use(further);
+    use(stop);
+    move.Position = 1000;
+    move.Execute = true;
+    plc.run(500ms);
+    further.Execute = true; // counts from the target
+    EXPECT_TRUE(done(further)) << further.ErrorID;
+    EXPECT_TRUE(move.CommandAborted);
+    plc.run(5ms);
+    EXPECT_EQ(axis.status.position, 1250);
+
+    move.Execute = false;
+    plc.cycles(2, 2);
+    move.Position = 9000;
+    move.Execute = true;
+    plc.run(1s);
+    stop.Execute = true;
+    EXPECT_TRUE(done(stop)) << stop.ErrorID;
+    stop.Execute = false;
+    plc.run(10ms);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    power.Enable = false;
+    EXPECT_TRUE(plc.run_until([&] { return axis.controller.on == 0; }, 5s));
+}
+
 } // namespace
