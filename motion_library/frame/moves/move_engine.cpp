@@ -3,6 +3,7 @@
 #include "frame/block_frame.h"
 #include "frame/moves/move_list.h"
 #include "frame/moves/move_target.h"
+#include "frame/moves/movement_entries.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
 
@@ -195,13 +196,6 @@ Step send(Move& move)
 // ---- states 2 to 4: the drive takes the movement up
 
 void release_list(Move& move) { unlockMcObjParArray(move.block.AxisLatch, move.block.ListLockKey); }
-
-void set_commanded_target(McObj& object, int32_t base, int32_t inside)
-{
-    object.commandedOffset = base;
-    object.commandedPos = inside;
-    object.plcopen.CommandedPosition = static_cast<float>(inside) / static_cast<float>(object.modulo.units);
-}
 
 /// What the drive does now.
 void note_command(Move& move)

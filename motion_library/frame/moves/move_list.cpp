@@ -1,12 +1,12 @@
 #include "frame/moves/move_list.h"
 
 #include "frame/moves/move_target.h"
+#include "frame/moves/movement_entries.h"
 #include "frame/unit_conversion.h"
 
 #include "parameter_ids.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace motion_library
 {
@@ -36,8 +36,7 @@ void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
     const float limit_neg = object.speedLimitNeg;
 
     if (move.kind.has_target()) {
-        set_pos(limit_pos == 0 ? 0 : values.speedPos);
-        set_neg(limit_neg == 0 ? 0 : values.speedNeg);
+        add_speeds_to_target(list, object, values);
     } else if (move.kind.trigger_stop) {
         if (moves_negative(move))
             set_pos(std::min(values.speedPos, limit_pos));
@@ -49,15 +48,6 @@ void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
     } else if (limit_neg == 0 || limit_neg < shadow.shadowSpeedNeg) {
         set_neg(limit_neg);
     }
-}
-
-void add_accelerations(ParameterList& list, McObj& object, const MovementValues& values)
-{
-    MovementShadows& shadow = object.shadow;
-    list.set_changed(par_id(object, Slot::accel_pos), values.accelPos, shadow.shadowAccelPos);
-    list.set_changed(par_id(object, Slot::decel_pos), values.decelPos, shadow.shadowDecelPos);
-    list.set_changed(par_id(object, Slot::accel_neg), values.accelNeg, shadow.shadowAccelNeg);
-    list.set_changed(par_id(object, Slot::decel_neg), values.decelNeg, shadow.shadowDecelNeg);
 }
 
 /// A coupling may run faster than the axis may on its own.
@@ -75,15 +65,6 @@ void add_lower_limits(ParameterList& list, Move& move, const MovementValues& lim
     lower(Slot::accel_neg, limits.accelNeg, shadow.shadowAccelNeg);
     lower(Slot::decel_pos, limits.decelPos, shadow.shadowDecelPos);
     lower(Slot::decel_neg, limits.decelNeg, shadow.shadowDecelNeg);
-}
-
-StartValue speed_value(float speed, uint8_t mode)
-{
-    StartValue start = {.value = 0, .mode = mode};
-    int32_t bits = 0;
-    std::memcpy(&bits, &speed, sizeof(speed));
-    start.value = bits;
-    return start;
 }
 
 void add_trigger(ParameterList& list, Move& move)
@@ -156,7 +137,7 @@ void add_speed_start(ParameterList& list, Move& move)
     block.EffectiveDirection = moves_negative(move) ? move_direction::negative : move_direction::positive;
     const Slot slot =
         block.EffectiveDirection == move_direction::negative ? Slot::start_negative : Slot::start_positive;
-    list.set(par_id(move.object(), slot), speed_value(block.DriveVelocity, start_mode(move)));
+    list.set(par_id(move.object(), slot), start_speed(block.DriveVelocity, start_mode(move)));
 }
 
 } // namespace
