@@ -7,6 +7,7 @@
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
+#include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/trace/network_trace.h"
@@ -125,16 +126,6 @@ uint16_t start_apart(const action_call& call)
                                       net_phase::off);
     }
     return action_status::accepted;
-}
-
-const char* interface_name(const global_block& manager, const drive_node& node)
-{
-    const interface_summary& interfaces = manager.interfaces;
-    if (node.network_kind == ncalloc_network_kind + interface_type::powerlink)
-        return interfaces.powerlink[node.interface_index].name;
-    return node.network_kind == ncalloc_network_kind + interface_type::emulated
-               ? interfaces.emulated[node.interface_index].name
-               : "";
 }
 
 uint16_t show_interface_name(const action_call& call)

@@ -9,6 +9,7 @@
 #include "core/startup/trace_image.h"
 #include "core/state/record_ring.h"
 #include "module_object.h"
+#include "network/trace/multi_axis_trace.h"
 
 #include <algorithm>
 #include <cstring>
@@ -18,7 +19,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint32_t multi_axis_trace_size = 2388; ///< the user's part and the manager's behind it
 constexpr uint32_t parameter_length_count = 3072;
 constexpr uint16_t hprio_commands_per_node = 3;
 constexpr uint32_t hprio_command_size = 16;
@@ -28,7 +28,7 @@ constexpr uint32_t user_data_buffer_size = 72;
 /// Everything whose size doesn't depend on the configuration.
 constexpr uint32_t fixed_size = 18031;
 static_assert(sizeof(global_block) + parameter_length_count + sizeof(drive_node) + sizeof(nc_fifo) +
-                  sizeof(nc_object) + multi_axis_trace_size + sizeof(ncNET_GLOBAL) <=
+                  sizeof(nc_object) + sizeof(multi_axis_trace) + sizeof(ncNET_GLOBAL) <=
               fixed_size);
 
 constexpr uint32_t node_size = sizeof(drive_node) + sizeof(nc_action_table) +
@@ -263,12 +263,13 @@ void count_channels(global_block& manager, drive_node& node)
 /// Trace and manager object, which belong to no drive: they take a copy of the first node for their own.
 void lay_out_global_objects(global_block& manager, block_cursor& cursor)
 {
-    auto* const trace = reinterpret_cast<MultiAxTrace*>(cursor.take_bytes(multi_axis_trace_size));
+    auto* const trace = reinterpret_cast<MultiAxTrace*>(cursor.take_bytes(sizeof(multi_axis_trace)));
     auto* const global = cursor.take<ncNET_GLOBAL>();
     if (cursor.exhausted())
         return;
     manager.multi_axis_trace = trace;
     manager.net_global = global;
+    global->trace_on = manager.trace.capacity != 0;
     init_object(*manager.trace_object, *manager.global_node, nc_object_type::multi_axis_trace, 0);
     bind_user_structure(*manager.trace_object, trace->head, sizeof(MultiAxTrace), trace->message);
     init_object(*manager.manager_object, *manager.global_node, nc_object_type::manager, 0);

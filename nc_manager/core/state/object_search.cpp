@@ -48,4 +48,14 @@ nc_object* object_of_structure(const global_block& manager, const void* user_str
     return isValidObject(manager, object) ? object : nullptr;
 }
 
+const char* interface_name(const global_block& manager, const drive_node& node)
+{
+    const interface_summary& interfaces = manager.interfaces;
+    if (node.network_kind == ncalloc_network_kind + interface_type::powerlink)
+        return interfaces.powerlink[node.interface_index].name;
+    return node.network_kind == ncalloc_network_kind + interface_type::emulated
+               ? interfaces.emulated[node.interface_index].name
+               : "";
+}
+
 } // namespace nc_manager

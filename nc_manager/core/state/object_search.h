@@ -21,4 +21,7 @@ bool isValidObject(const global_block& manager, const void* address);
 /// The object to which a user structure belongs, or 0 when the structure points anywhere else.
 nc_object* object_of_structure(const global_block& manager, const void* user_structure);
 
+/// Name of the node's interface in the configuration, or "".
+const char* interface_name(const global_block& manager, const drive_node& node);
+
 } // namespace nc_manager

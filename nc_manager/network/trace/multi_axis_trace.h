@@ -1,12 +1,12 @@
-/// The manager's part of a multi-axis trace. It follows the part that the user program sees, in the same memory.
+/// A trace over several axes. The drives record by themselves, each channel up to ten parameters; the manager distributes the
+/// configuration, starts all recorders with the same cyclic frame, watches them, and joins their data into one module or
+/// file. The manager's part of the record follows the part that the user program sees, in the same memory.
 #pragma once
 
-#include "error_records.h"
+#include "core/state/manager_records.h"
 #include "trace_records.h"
 
 #include <cstdint>
-
-struct nc_object;
 
 namespace nc_manager
 {
@@ -17,8 +17,9 @@ struct mutrc_obj_rec
     nc_object* object;
     uint8_t first_channel;
     uint8_t channel_count;
-    uint8_t reserved[2];
-    uint32_t data_length;
+    uint8_t reserved; ///< its command lock is held for this trace
+    uint8_t unused;
+    uint32_t data_length; ///< bytes of its recording
 };
 static_assert(sizeof(mutrc_obj_rec) == 12);
 
@@ -38,27 +39,49 @@ struct multi_axis_trace : MultiAxTrace
 
     uint8_t network_command;
     uint8_t flags;
-    uint8_t started_count;
     uint8_t record_count;
+    uint8_t unused;
     mutrc_obj_rec trigger; ///< the recorder that holds the trigger; its channels are not among the records
     mutrc_obj_rec record[100];
     nc_err_rec error; ///< of the last command
-    uint8_t reserved_2324[8];
+    nc_object* requester;
     uint32_t poll_countdown; ///< cycles
     uint32_t poll_interval;  ///< cycles
-    nc_object* requester;
-    uint32_t header_length;
-    uint32_t data_length;
-    void* target; ///< data module, file or memory that is being written
-    uint32_t write_offset;
-    uint16_t to_file;
-    uint16_t text_format;
-    uint8_t* file_buffer;
-    uint32_t file_buffer_size;
-    uint8_t buffer_state[8];
-    char* line_buffer;
-    uint32_t line_buffer_size;
 };
-static_assert(sizeof(multi_axis_trace) == 2388);
+
+inline multi_axis_trace& trace_of(const nc_object& object)
+{
+    return static_cast<multi_axis_trace&>(*reinterpret_cast<MultiAxTrace*>(object.user_structure));
+}
+
+/// All recorders in the order of their data, that of the trigger last.
+template <typename Action>
+void for_all_recorders(multi_axis_trace& trace, Action action)
+{
+    for (unsigned i = 0; i < trace.record_count; ++i)
+        action(trace.record[i]);
+    if (trace.trigger.object != nullptr)
+        action(trace.trigger);
+}
+
+/// The same for those that have recorded something: the trigger may need a recorder without channels.
+template <typename Action>
+void for_all_recordings(multi_axis_trace& trace, Action action)
+{
+    for_all_recorders(trace, [&](mutrc_obj_rec& recorder) {
+        if (recorder.channel_count != 0)
+            action(recorder);
+    });
+}
+
+/// The module object with the recorder of an axis; 0 when the structure is none of this manager's.
+nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const nc_user_head* structure);
+
+/// Distributes the configured channels to recorders and, with `reserve`, takes their command locks. True = failed, and
+/// nothing is reserved.
+bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
+
+/// Reads the recordings and stores them. `rebuild` = the recorders are not known any more.
+void rzt_cmd_mutrc_upload(global_block& manager, multi_axis_trace& trace, bool rebuild);
 
 } // namespace nc_manager

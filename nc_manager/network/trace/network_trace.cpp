@@ -142,8 +142,31 @@ void enable_net_trace(global_block& manager, bool on)
     with_ring_header(manager.trace, [enabled](auto& header) { header.enabled = enabled; });
 }
 
+void pause_net_trace(global_block& manager)
+{
+    const CriticalSectionGuard guard(manager.net_trace);
+    enable_net_trace(manager, false);
+}
+
+void clear_net_trace(global_block& manager)
+{
+    network_trace_state& trace = manager.trace;
+    with_ring_header(trace, [&trace](auto& header) {
+        header.write_index = 0;
+        header.keep_index = 0;
+        std::memset(&header + 1, 0, sizeof(nc_net_trace_rec) * trace.capacity);
+    });
+    trace.keep_index = 0;
+    trace.keep_set = 0;
+    trace.wrapped = 0;
+    trace.startup_entry = nullptr;
+    trace.last_entry_time = traceTime(manager.functions);
+}
+
 void keep_startup_entries(global_block& manager)
 {
+    if (!manager.trace.keep_startup)
+        return;
     const uint32_t keep = next_keep_index(manager.trace);
     if (manager.trace.wrapped || manager.trace.keep_index != 0 || keep > manager.trace.capacity / 2)
         return;

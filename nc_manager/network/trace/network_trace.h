@@ -100,6 +100,11 @@ static_assert(sizeof(large_ring_header) == 28);
 /// Starts or ends the recording.
 void enable_net_trace(global_block& manager, bool on);
 
+/// Ends the recording and waits for whoever is entering a record: afterwards the ring can be read or emptied.
+void pause_net_trace(global_block& manager);
+/// Empties the ring, which must be paused, and forgets what was to be kept.
+void clear_net_trace(global_block& manager);
+
 /// Keeps the entries made so far: when the ring wraps, writing goes on behind them. After the start-up this is done only
 /// while they fill at most half of the ring; a command decides for itself, once.
 void keep_startup_entries(global_block& manager);

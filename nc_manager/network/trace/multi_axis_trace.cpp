@@ -1,0 +1,418 @@
+#include "network/trace/multi_axis_trace.h"
+
+#include "core/commands/module_commands.h"
+#include "core/state/error_entry.h"
+#include "core/state/locks.h"
+#include "core/state/object_search.h"
+#include "error_numbers.h"
+#include "network/trace/recorder.h"
+#include "network/trace/trace_commands.h"
+#include "network/trace/trace_configuration.h"
+#include "network/trace/trace_data.h"
+#include "parameter_ids.h"
+
+#include <algorithm>
+
+namespace nc_manager
+{
+namespace
+{
+
+// --- Reservation: a recorder belongs to the trace as long as its command lock does.
+
+/// 0, or the error for a trigger; that of a test data point is the next number.
+uint16_t mutrc_allocate_trace_obj(const global_block& manager, nc_object& object)
+{
+    static_assert(error::trace_point_channel_not_enabled ==
+                  error::trace_trigger_axis_channel_not_enabled + 1);
+    static_assert(error::trace_point_object_busy == error::trace_trigger_object_busy + 1);
+    static_assert(error::trace_point_object_not_enabled == error::trace_trigger_object_not_enabled + 1);
+    if (!node_of(object).channel_state[object.channel].exists)
+        return error::trace_trigger_axis_channel_not_enabled;
+    uint8_t& status = module_structure(object).trace.status;
+    if (status > recorder_status::finished)
+        return error::trace_trigger_object_busy;
+    if (!sem_alloc(object.command_lock, manager.command_locks))
+        return error::trace_trigger_object_not_enabled;
+    status = recorder_status::started;
+    return 0;
+}
+
+void mutrc_free_trace_obj(nc_object& object, bool clear_status)
+{
+    if (clear_status)
+        module_structure(object).trace.status = 0;
+    // A node that is started again keeps the lock until it runs.
+    const bool keep_lock = object.command_flags & module_command_flag::end_after_step;
+    object.command_flags = 0;
+    if (!keep_lock)
+        object.command_lock = 0;
+}
+
+void release(const global_block& manager, mutrc_obj_rec& recorder, bool clear_status)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    if (recorder.reserved)
+        mutrc_free_trace_obj(*recorder.object, clear_status);
+    recorder.reserved = 0;
+}
+
+void release_all(const global_block& manager, multi_axis_trace& trace)
+{
+    for_all_recorders(trace, [&](mutrc_obj_rec& recorder) { release(manager, recorder, true); });
+}
+
+// --- Distribution of the channels
+
+bool has_trigger(const mutrc_config& config)
+{
+    return config.trigger_structure != nullptr && config.trigger_par_id != 0 &&
+           config.trigger_event != trace_trigger::off;
+}
+
+/// The cyclic task reads this part too: it finds no recorders while it is made new.
+void clear_manager_part(const global_block& manager, multi_axis_trace& trace)
+{
+    constexpr uint32_t polls_apart_us = 100000;
+    trace.network_command = multi_axis_trace::no_command;
+    trace.flags = 0;
+    trace.record_count = 0;
+    trace.trigger = {};
+    trace.error = no_error;
+    trace.poll_countdown = 0;
+    trace.poll_interval = 5 * (polls_apart_us / manager.nc_cycle_us + 1);
+}
+
+/// The recorder that already serves this object, or a new one.
+mutrc_obj_rec& recorder_for(multi_axis_trace& trace, nc_object* object)
+{
+    if (trace.trigger.object == object)
+        return trace.trigger;
+    mutrc_obj_rec* const end = trace.record + trace.record_count;
+    mutrc_obj_rec* const found = std::find_if(
+        trace.record, end, [&](const mutrc_obj_rec& recorder) { return recorder.object == object; });
+    if (found == end)
+        *found = {};
+    return *found;
+}
+
+nc_err_rec add_trigger(const global_block& manager, multi_axis_trace& trace, bool reserve)
+{
+    nc_object* const object = ptr_trace_obj_list_for_nc_object(manager, trace.config.trigger_structure);
+    if (object == nullptr)
+        return {.number = error::trace_trigger_invalid};
+    if (reserve) {
+        if (const uint16_t number = mutrc_allocate_trace_obj(manager, *object))
+            return {.number = number};
+    }
+    trace.trigger = {.object = object, .reserved = reserve};
+    return no_error;
+}
+
+nc_err_rec add_channel(const global_block& manager, multi_axis_trace& trace, uint8_t index, bool reserve)
+{
+    const mutrc_channel& channel = trace.config.channel[index];
+    nc_object* const object = ptr_trace_obj_list_for_nc_object(manager, channel.user_structure);
+    if (object == nullptr)
+        return {.number = error::trace_point_invalid, .info = index};
+    if (channel.par_id == 0)
+        return no_error;
+    mutrc_obj_rec& recorder = recorder_for(trace, object);
+    if (recorder.object == nullptr) {
+        if (reserve) {
+            if (const uint16_t number = mutrc_allocate_trace_obj(manager, *object))
+                return {.number = static_cast<uint16_t>(number + 1), .info = index};
+        }
+        recorder = {.object = object, .reserved = reserve};
+        ++trace.record_count;
+    }
+    if (recorder.channel_count == recorder_channels)
+        return {.number = error::trace_too_many_points_on_channel, .info = recorder_channels};
+    if (recorder.channel_count++ == 0)
+        recorder.first_channel = index;
+    return no_error;
+}
+
+nc_err_rec distribute(const global_block& manager, multi_axis_trace& trace, bool reserve)
+{
+    nc_err_rec error = no_error;
+    if (has_trigger(trace.config))
+        error = add_trigger(manager, trace, reserve);
+    for (uint8_t i = 0; i < std::size(trace.config.channel) && error.number == 0; ++i) {
+        if (trace.config.channel[i].user_structure != nullptr)
+            error = add_channel(manager, trace, i, reserve);
+    }
+    if (error.number == 0 && trace.record_count == 0 && trace.trigger.channel_count == 0)
+        error = {.number = error::trace_without_data_points};
+    return error;
+}
+
+// --- Start
+
+void add_data_points(const global_block& manager, const multi_axis_trace& trace,
+                     const mutrc_obj_rec& recorder, parameter_list& list)
+{
+    uint16_t used = 0;
+    for (unsigned i = recorder.first_channel; used < recorder.channel_count; ++i) {
+        const mutrc_channel& channel = trace.config.channel[i];
+        if (channel.par_id == 0 ||
+            ptr_trace_obj_list_for_nc_object(manager, channel.user_structure) != recorder.object)
+            continue;
+        list.add(parid::trace_data_index, used++);
+        list.add(parid::trace_data_parid, channel.par_id);
+    }
+    if (used < recorder_channels) {
+        list.add(parid::trace_data_index, used);
+        list.add(parid::trace_data_parid, uint16_t{0});
+    }
+}
+
+bool mutrc_transfer_config_trace_obj(global_block& manager, multi_axis_trace& trace,
+                                     const mutrc_obj_rec& recorder)
+{
+    const mutrc_config& config = trace.config;
+    const bool triggers = &recorder == &trace.trigger;
+    const float delay =
+        triggers ? config.trigger_delay : config.trigger_delay + std::min(config.net_trigger_delay, 0.0f);
+
+    parameter_list list;
+    list.clear();
+    list.add(parid::trace_command, recorder_command::stop);
+    add_data_points(manager, trace, recorder, list);
+    list.add(parid::trace_trigger_parid, triggers ? config.trigger_par_id : uint16_t{0});
+    list.add(parid::trace_trigger_event, static_cast<uint8_t>(triggers ? config.trigger_event : 0));
+    list.add(parid::trace_trigger_threshold, triggers ? config.threshold : 0.0f);
+    list.add(parid::trace_trigger_window, triggers ? config.window : 0.0f);
+    list.add(parid::trace_recording_time, config.tracing_time);
+    list.add(parid::trace_sampling_time, config.sampling_time);
+    list.add(parid::trace_trigger_delay, delay);
+    list.add_bytes(parid::abort_block_read, nullptr, 0);
+    return rzt_init_execute(manager, *recorder.object, trace.error, list);
+}
+
+uint16_t start_command(const multi_axis_trace& trace, const mutrc_obj_rec& recorder)
+{
+    const bool triggers_itself =
+        &recorder == &trace.trigger && (trace.record_count == 0 || !(trace.config.net_trigger_delay > 0));
+    return triggers_itself ? recorder_command::start_with_frame
+                           : recorder_command::start_and_trigger_with_frame;
+}
+
+bool mutrc_transfer_trace_cmd_trace_obj(global_block& manager, multi_axis_trace& trace,
+                                        const mutrc_obj_rec& recorder)
+{
+    if (command_recorder(manager, *recorder.object, trace.error, start_command(trace, recorder)))
+        return true;
+    mark_recorder_started(*recorder.object);
+    return false;
+}
+
+/// Calls `step` for one recorder after the other until one fails; answers how many have succeeded.
+template <typename Step>
+unsigned run_until_failure(global_block& manager, multi_axis_trace& trace, bool& failed, Step step)
+{
+    unsigned succeeded = 0;
+    failed = false;
+    for_all_recorders(trace, [&](const mutrc_obj_rec& recorder) {
+        failed = failed || step(manager, trace, recorder);
+        succeeded += !failed;
+    });
+    return succeeded;
+}
+
+void watch_recorders(multi_axis_trace& trace)
+{
+    trace.poll_countdown = trace.poll_interval;
+    trace.flags |= multi_axis_trace::poll_status;
+}
+
+/// Recorders that run already are stopped and watched until they have ended.
+void rzt_cmd_mutrc_start_error_handling(const global_block& manager, multi_axis_trace& trace,
+                                        unsigned started)
+{
+    unsigned index = 0;
+    for_all_recorders(trace, [&](mutrc_obj_rec& recorder) {
+        if (index++ >= started)
+            release(manager, recorder, true);
+    });
+    if (started == 0) {
+        trace.status = 0;
+        return;
+    }
+    watch_recorders(trace);
+    trace.flags |= multi_axis_trace::stop_wanted;
+}
+
+void rzt_cmd_mutrc_start(global_block& manager, multi_axis_trace& trace)
+{
+    if (rzt_cmd_mutrc_init_ncman_config(manager, trace, true)) {
+        trace.status = 0;
+        return;
+    }
+    // Recorders wait for the start bit: it must not stand in the frames from an earlier trace.
+    trace.network_command = multi_axis_trace::clear_bits;
+    bool failed = false;
+    unsigned started = 0;
+    run_until_failure(manager, trace, failed, mutrc_transfer_config_trace_obj);
+    if (!failed)
+        started = run_until_failure(manager, trace, failed, mutrc_transfer_trace_cmd_trace_obj);
+    if (failed) {
+        rzt_cmd_mutrc_start_error_handling(manager, trace, started);
+        return;
+    }
+    watch_recorders(trace);
+    trace.network_command = multi_axis_trace::set_start_bit;
+}
+
+// --- Watching and stopping
+
+/// The application's trace and that of the diagnostics can stop each other.
+multi_axis_trace* active_trace(const global_block& manager)
+{
+    const nc_object* const object = manager.active_trace == 0 ? nullptr
+                                    : manager.active_trace == manager.trace_object->channel + 1
+                                        ? manager.trace_object
+                                        : manager.diagnostics.trace_object;
+    return object != nullptr ? &trace_of(*object) : nullptr;
+}
+
+void rzt_cmd_mutrc_stop(global_block& manager, multi_axis_trace& trace)
+{
+    multi_axis_trace* const active = active_trace(manager);
+    if (active == nullptr)
+        return;
+    for_all_recorders(*active, [&](mutrc_obj_rec& recorder) {
+        if (recorder.reserved &&
+            command_recorder(manager, *recorder.object, trace.error, recorder_command::stop))
+            release(manager, recorder, true);
+    });
+}
+
+/// Status of one recorder; one that has ended or doesn't answer any more is given back.
+uint8_t read_status(global_block& manager, multi_axis_trace& trace, mutrc_obj_rec& recorder)
+{
+    const nc_object& object = *recorder.object;
+    uint8_t& status = module_structure(object).trace.status;
+    if (object.command_flags & module_command_flag::end_after_step)
+        trace.flags |= multi_axis_trace::stop_wanted;
+    if (read_recorder_status(manager, object, trace.error, status)) {
+        trace.flags |= multi_axis_trace::stop_wanted;
+        release(manager, recorder, true);
+        return 0;
+    }
+    if (status <= recorder_status::finished)
+        release(manager, recorder, false);
+    return status;
+}
+
+void rzt_cmd_mutrc_read_status(global_block& manager, multi_axis_trace& trace)
+{
+    uint8_t highest = 0;
+    for_all_recorders(trace, [&](mutrc_obj_rec& recorder) {
+        if (recorder.reserved)
+            highest = std::max(highest, read_status(manager, trace, recorder));
+    });
+    if (highest > recorder_status::finished) {
+        trace.status = highest;
+        return;
+    }
+    trace.flags = 0;
+    const bool upload = manager.trace_upload_when_finished && trace.error.number == 0;
+    manager.trace_upload_when_finished = 0;
+    if (upload)
+        rzt_cmd_mutrc_upload(manager, trace, false);
+    trace.status = highest;
+}
+
+// --- Upload
+
+bool open_recordings(global_block& manager, multi_axis_trace& trace, uint32_t& total)
+{
+    uint64_t sum = 0;
+    bool failed = false;
+    for_all_recordings(trace, [&](mutrc_obj_rec& recorder) {
+        failed = failed || begin_reading(manager, *recorder.object, trace.error, recorder.data_length);
+        sum += recorder.data_length;
+    });
+    if (failed)
+        return true;
+    total = static_cast<uint32_t>(std::min<uint64_t>(sum, UINT32_MAX));
+    if (total == 0)
+        trace.error = {.number = error::trace_without_data};
+    return total == 0;
+}
+
+bool copy_recording(global_block& manager, multi_axis_trace& trace, const mutrc_obj_rec& recorder,
+                    trace_target& target)
+{
+    for (uint32_t remaining = recorder.data_length; remaining != 0;) {
+        uint8_t data[recording_segment];
+        uint16_t count = 0;
+        if (read_segment(manager, *recorder.object, trace.error, remaining, data, count) ||
+            mutrc_write_into_datobj(manager, target, data, count, trace.error))
+            return true;
+        remaining -= count;
+    }
+    end_reading(*recorder.object);
+    return false;
+}
+
+} // namespace
+
+nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const nc_user_head* structure)
+{
+    const nc_object* const object = object_of_structure(manager, structure);
+    if (object == nullptr || object->object_type == nc_object_type::multi_axis_trace ||
+        object->object_type == nc_object_type::manager)
+        return nullptr;
+    return &module_object_of(node_of(*object), object->channel);
+}
+
+bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve)
+{
+    const CriticalSectionGuard guard(manager.global_data);
+    clear_manager_part(manager, trace);
+    trace.error = distribute(manager, trace, reserve);
+    if (trace.error.number == 0)
+        return false;
+    release_all(manager, trace);
+    trace.record_count = 0;
+    trace.trigger = {};
+    return true;
+}
+
+void rzt_cmd_mutrc_upload(global_block& manager, multi_axis_trace& trace, bool rebuild)
+{
+    trace_target target;
+    uint32_t total = 0;
+    if (!(rebuild && rzt_cmd_mutrc_init_ncman_config(manager, trace, false)) &&
+        !open_recordings(manager, trace, total) && !mutrc_create_datobj(manager, trace, total, target)) {
+        bool failed = false;
+        for_all_recordings(trace, [&](const mutrc_obj_rec& recorder) {
+            failed = failed || copy_recording(manager, trace, recorder, target);
+        });
+    }
+    for_all_recordings(trace, [](const mutrc_obj_rec& recorder) { end_reading(*recorder.object); });
+    rzt_cmd_mutrc_upload_completion(manager, trace, target);
+}
+
+void rzt_mutrc_command_execute(global_block& manager, nc_object& object, MultiAxTrace& structure)
+{
+    auto& trace = static_cast<multi_axis_trace&>(structure);
+    trace.error = no_error;
+    switch (object.command_state) {
+    case module_state::start: rzt_cmd_mutrc_start(manager, trace); break;
+    case module_state::stop: rzt_cmd_mutrc_stop(manager, trace); break;
+    case module_state::report_error: trace.error = {.number = object.command_argument}; break;
+    case module_state::read_status: rzt_cmd_mutrc_read_status(manager, trace); break;
+    case module_state::upload:
+        // While it records, the recorders are known, and refuse.
+        rzt_cmd_mutrc_upload(manager, trace, !(trace.flags & multi_axis_trace::poll_status));
+        break;
+    case module_state::load_configuration: rzt_cmd_mutrc_mtc_load(manager, trace); break;
+    case module_state::save_configuration: rzt_cmd_mutrc_mtc_save(manager, trace); break;
+    }
+    object.command_step = idle_step::done;
+}
+
+} // namespace nc_manager
