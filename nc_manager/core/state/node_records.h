@@ -2,6 +2,7 @@
 /// where its values lie in the frames, and the lists of parameters that a start sends.
 #pragma once
 
+#include "core/configuration/parameter_table_reader.h"
 #include "error_records.h"
 
 #include <cstddef>
@@ -172,26 +173,29 @@ struct hardware_reader
     uint32_t tree_node;
 };
 
-/// Initial parameters of a channel on their way to the drive. The reader of a parameter table is large and is needed for
-/// one channel at a time only while its table is open: it is allocated apart.
+/// Initial parameters of a channel on their way to the drive.
 struct initial_parameters
 {
     uint8_t state;
     uint8_t source;
     uint8_t source_step;
+
+    // The request under way, or the answer to a read.
     uint8_t read;
-    uint32_t long_length;
-    const uint8_t* long_data;
     uint16_t par_id;
     uint8_t length;
     uint8_t data[8];
-    nc_object* object;
-    uint16_t object_index;
-    uint8_t table_number;
+    const char* long_text; ///< rest of a value that is longer than a request
+    uint32_t long_length;  ///< bytes that the drive expects of it
+
+    const uint8_t* configured; ///< next parameter of the configuration, 0 = none
+
+    nc_object* object;         ///< whose tables are being sent
+    uint16_t next_object;      ///< its place among the objects of the node
+    const char* list_position; ///< rest of the object's list of tables, 0 = it has ended
     char table_name[12];
-    const char* list_position;
-    const uint8_t* configured; ///< next configured parameter of this channel, 0 = none
-    void* reader;
+    uint8_t table_number; ///< in the object's list, from 1
+    drive_parameter_reader reader;
 };
 
 } // namespace nc_manager

@@ -131,9 +131,7 @@ uint32_t text_length(const object_data& table)
 bool count_parameters(const module_request& request, const object_data& table, uint32_t length,
                       uint16_t& count)
 {
-    drive_parameter_reader reader{};
-    reader.text = reinterpret_cast<const char*>(table.data);
-    reader.length = length;
+    drive_parameter_reader reader = reader_of(table.data, length);
     for (;;) {
         const table_reading result = rd_next_xml_drx_par(reader, request.error);
         count = reader.count;
@@ -146,8 +144,8 @@ bool replace_values(const module_request& request, const object_data& table, uin
                     bool library_caller, TableText& result)
 {
     drive_requests requests(request.node, request.requester, request.error);
-    TableParameters parameters(request.manager, request.node.operating_system.version, table.data, length,
-                               library_caller);
+    drive_parameter_reader reader = reader_of(table.data, length);
+    TableParameters parameters(request.manager, request.node, reader, library_caller);
     const char* copied = reinterpret_cast<const char*>(table.data);
     const char* const end = copied + length;
     for (;;) {
@@ -283,8 +281,8 @@ uint16_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, con
                                               bool library_caller)
 {
     drive_requests requests(request.node, request.requester, request.error);
-    TableParameters parameters(request.manager, request.node.operating_system.version, table.data,
-                               table.length, library_caller);
+    drive_parameter_reader reader = reader_of(table.data, table.length);
+    TableParameters parameters(request.manager, request.node, reader, library_caller);
     for (;;) {
         const table_reading found = parameters.next(request.error);
         if (found == table_reading::end)

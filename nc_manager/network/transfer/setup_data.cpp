@@ -120,7 +120,8 @@ void rzt_cmd_setup_ini_apt_par(global_block& manager, nc_object& object, DRX40AX
     object_data table;
     if (find_table(manager, name.text, table, error))
         return;
-    TableParameters parameters(manager, node.operating_system.version, table.data, table.length, false);
+    drive_parameter_reader reader = reader_of(table.data, table.length);
+    TableParameters parameters(manager, node, reader, false);
     while (parameters.next(error) == table_reading::parameter) {
         if (list.count == most_parameters) {
             error = {.number = error::setup_too_many_parameters, .info = most_parameters + 1};

@@ -7,18 +7,10 @@
 namespace nc_manager
 {
 
-TableParameters::TableParameters(const global_block& manager, uint16_t drive_version, const void* text,
-                                 uint32_t length, bool library_caller)
-    : manager_(manager), drive_version_(drive_version), library_caller_(library_caller)
-{
-    reader_.text = static_cast<const char*>(text);
-    reader_.length = length;
-}
-
 table_reading TableParameters::next(nc_err_rec& error)
 {
     table_reading result = rd_next_xml_drx_par(reader_, error);
-    while (result == table_reading::parameter && drive_version_ < reader_.version_from)
+    while (result == table_reading::parameter && node_.operating_system.version < reader_.version_from)
         result = rd_next_xml_drx_par(reader_, error);
     if (result == table_reading::parameter && reserved_for_library(par_id()) && !library_caller_) {
         constexpr uint32_t in_table = 3;

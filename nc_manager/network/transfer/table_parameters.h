@@ -1,5 +1,5 @@
 /// The parameters that a drive takes from a parameter table: one after the other, without those for newer software, and
-/// with their values in the drive's form.
+/// with their values in the drive's form. The caller keeps the reader, so that a table can be read over many cycles.
 #pragma once
 
 #include "core/channels/parameter_types.h"
@@ -19,12 +19,23 @@ struct table_value
     bool fits_into_request() const { return length <= request_data_size; }
 };
 
+/// A reader at the start of a table.
+inline drive_parameter_reader reader_of(const void* text, uint32_t length)
+{
+    drive_parameter_reader reader{};
+    reader.text = static_cast<const char*>(text);
+    reader.length = length;
+    return reader;
+}
+
 class TableParameters
 {
 public:
     /// Only library callers may use the parameters of function blocks.
-    TableParameters(const global_block& manager, uint16_t drive_version, const void* text, uint32_t length,
-                    bool library_caller);
+    TableParameters(const global_block& manager, const drive_node& node, drive_parameter_reader& reader,
+                    bool library_caller)
+        : manager_(manager), node_(node), reader_(reader), library_caller_(library_caller)
+    {}
 
     table_reading next(nc_err_rec& error);
     /// The current parameter's value for the drive. True = impossible.
@@ -40,9 +51,9 @@ public:
 
 private:
     const global_block& manager_;
-    const uint16_t drive_version_;
+    const drive_node& node_;
+    drive_parameter_reader& reader_;
     const bool library_caller_;
-    drive_parameter_reader reader_{};
 };
 
 } // namespace nc_manager
