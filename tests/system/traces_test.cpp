@@ -278,4 +278,139 @@ TEST_F(Traces, AConfigurationIsSavedAndLoadedAgain)
 </Trace>)");
 }
 
+/// The time of the text is that of the trigger; other drives get it with the next frames.
+TEST_F(Traces, OneAxisTriggersTheOthers)
+{
+    constexpr uint16_t variable = parid::function_block_user_i4_variable1;
+    configure(0.05f);
+    trace->config.channel[0].par_id = variable;
+    trace->config.trigger_structure = &first.head;
+    trace->config.trigger_par_id = variable;
+    trace->config.trigger_event = trace_trigger::above_window;
+    trace->config.threshold = 5;
+    trace->config.trigger_delay = -0.0105f;
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(2s);
+    EXPECT_GT(trace->status, 1);
+
+    int32_t value = 7;
+    first.service.par_id = variable;
+    first.service.data_address = &value;
+    ASSERT_EQ(act(first.head, ncSERVICE, ncWRITE), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
+    ASSERT_EQ(save_recording("trigger", storage_kind::file, trace_format::csv), 0);
+    const std::vector<std::string> csv = lines_of(plc.files().read("trigger.csv"));
+    ASSERT_EQ(csv.size(), 3u + 50u);
+    // The drive with the trigger stands last.
+    EXPECT_THAT(csv[2], HasSubstr("gAxis1"));
+    EXPECT_THAT(csv[3], HasSubstr(",-0.010000,0.0,"));
+    EXPECT_THAT(csv[3 + 9], HasSubstr(",-0.001000,0.0,"));
+    EXPECT_THAT(csv[3 + 10], HasSubstr(",0.000000,7.0,"));
+    const double second_starts = std::stod(csv[3]);
+    EXPECT_GE(second_starts, -0.010);
+    EXPECT_LE(second_starts, -0.005);
+}
+
+struct ModuleTrace : Traces
+{
+    nc_module_object& module = *plc.nc<nc_module_object>(
+        0x8000 + interface_type::emulated, first.head.interface_index << 8 | first.head.node, ncMODULE, 1);
+    struct Buffer : nc_upload_buffer
+    {
+        uint8_t data[504];
+    };
+    Buffer buffer[2]{};
+    nc_upload_status status{.wanted = 1, .buffer_size = sizeof Buffer::data};
+    nc_upload_control control{.buffer = {&buffer[0], &buffer[1]}};
+
+    ModuleTrace()
+    {
+        module.trace.upload_status = &status;
+        module.command.upload_control = &control;
+        module.trace.tracing_time = 0.135f;
+        module.trace.sampling_time = 0.001f;
+        module.trace.test_par_id[3] = position;
+    }
+};
+
+TEST_F(ModuleTrace, FillsTheBuffersOfTheApplicationInTurn)
+{
+    ASSERT_EQ(act(module.head, ncTRACE, ncSTART), action_status::accepted);
+    EXPECT_EQ(module.trace.status, 20);
+    ASSERT_TRUE(plc.run_until([this] { return module.trace.status == 1; }, 5s));
+    EXPECT_EQ(module.command.word, 0);
+
+    ASSERT_EQ(act(module.head, ncTRACE, ncUPLOAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return buffer[1].state != 0; }, 5s));
+    EXPECT_EQ(status.data_length, 60u + 135 * 4);
+    EXPECT_EQ(buffer[0].state, 1);
+    EXPECT_EQ(buffer[0].length, 504);
+    EXPECT_EQ(buffer[1].state, 2);
+    EXPECT_EQ(buffer[1].length, 600 - 504);
+    uint32_t samples = 0;
+    std::memcpy(&samples, buffer[0].data, sizeof samples);
+    EXPECT_EQ(samples, 135u);
+    EXPECT_EQ(module.message.errors, 0) << module.message.shown.number;
+}
+
+TEST_F(ModuleTrace, WithoutBuffersAnUploadEndsWithAnError)
+{
+    control.buffer[1] = nullptr;
+    ASSERT_EQ(act(module.head, ncTRACE, ncUPLOAD), action_status::accepted);
+    plc.run(100ms);
+    EXPECT_EQ(status.error, error::block_buffer_address_zero);
+    EXPECT_EQ(module.message.shown.number, error::block_buffer_address_zero);
+}
+
+TEST_F(ModuleTrace, ExcludesTheMultiAxisTrace)
+{
+    module.trace.tracing_time = 100;
+    ASSERT_EQ(act(module.head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(300ms);
+    configure(0.01f);
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(100ms);
+    EXPECT_EQ(trace->message.shown.number, error::trace_point_object_busy);
+    ASSERT_EQ(act(module.head, ncTRACE, ncSTOP), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return module.trace.status == 1; }, 5s));
+    act(trace->head, ncMESSAGE, ncACKNOWLEDGE);
+    EXPECT_TRUE(record());
+    EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
+}
+
+/// A drive on the bus drops out while it records: its recorder is given back, the others end.
+TEST(TracesOnTheBus, ALostDriveEndsTheTrace)
+{
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    std::vector<DRX40AXIS_typ*> axes;
+    for (uint16_t node = 1; node <= 2; ++node) {
+        SimulatedDrive& drive = bus.drive(node);
+        drive.set<uint8_t>(parid::trace_status, 2);
+        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+    }
+    plc.load({"DRX40MAN"});
+    plc.start();
+    ASSERT_TRUE(plc.run_until(
+        [&] { return axes[0]->network.initialised != 0 && axes[1]->network.initialised != 0; }, 60s));
+    auto& trace = *plc.nc<MultiAxTrace>(0x8000, 1, nc_object_type::multi_axis_trace, 1);
+    trace.config = {.tracing_time = 1, .sampling_time = 0.001f};
+    trace.config.channel[0] = {&axes[0]->head, position};
+    trace.config.channel[1] = {&axes[1]->head, position};
+    const auto act = [&](uint16_t action) {
+        nc_object* object = trace.head.nc_object;
+        return object->action_table->ncaction_hw(object, ncTRACE, action);
+    };
+    ASSERT_EQ(act(ncSTART), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return trace.status == 2; }, 5s));
+    bus.drive(2).power_off();
+    plc.run(5s);
+    EXPECT_GE(bus.drive(1).written(parid::trace_command), 3) << "stop, start and stop again";
+    bus.drive(1).set<uint8_t>(parid::trace_status, 1);
+    ASSERT_TRUE(plc.run_until([&] { return trace.status <= 1; }, 5s));
+    EXPECT_NE(trace.message.errors, 0);
+    bus.drive(2).power_on();
+    EXPECT_TRUE(plc.run_until([&] { return axes[1]->network.initialised != 0; }, 60s));
+}
+
 } // namespace
