@@ -3,5 +3,7 @@
 
 #include "cyclic_data.h"
 #include "homing.h"
+#include "jog.h"
 #include "moves.h"
+#include "position_records.h"
 #include "power_and_status.h"

@@ -1,7 +1,7 @@
 #include "data_services/cyclic_data/packing.h"
 #include "data_services/cyclic_data/slots.h"
 #include "frame/begin_hook/begin_hook.h"
-#include "frame/homing/endless_position.h"
+#include "frame/homing/drive_encoder_position.h"
 #include "frame/library_records.h"
 #include "frame/library_state.h"
 #include "frame/parameter_list.h"

@@ -1,16 +1,41 @@
-/// Positions that outlive a power cycle: the begin hook keeps the records of the user program up to date.
+/// The position of an axis that outlives a power cycle. `MC_Home` fills the record that the user program has registered;
+/// from then on the begin hook keeps it up to date, and after the next start `MC_Home` gives the position back.
+///
+/// An encoder with a counting range begins again at its end. On a linear axis the reference offset makes up for it, on a
+/// periodic one the phase between range and period.
 #pragma once
+
+#include <cstdint>
+
+struct EndlessPosition_typ;
 
 namespace motion_library
 {
 
-struct McMod;
 struct McObj;
+
+/// Registers the user program's record. It may hold no position yet.
+void register_record(McObj&, EndlessPosition_typ*);
+
+/// Takes the position out of the registered record. False: there is none.
+bool load_record(McObj&);
+
+/// Writes the position into the registered record.
+void store_record(McObj&);
+
+/// The encoder is not known any more: the registered record gets no new positions until the next homing.
+void forget_encoder(McObj&);
 
 /// One cycle of a homed axis: updates its endless position and, when a record is registered, the record.
 void refresh_endless_position(McObj&);
 
-/// One cycle of a channel: the same for its further encoders.
-void refresh_encoder_positions(McMod&);
+/// Brings the position back into the counting range, by one range at most: on periodic axes and on linear ones.
+void ModuloMT(McObj&);
+void HandleEncoderOverflow(McObj&);
+
+/// The phase of a periodic axis, one encoder range further or back.
+void step_phase(McObj&, int ranges);
+/// The reference offset of a linear axis, likewise.
+void step_reference(McObj&, int ranges);
 
 } // namespace motion_library

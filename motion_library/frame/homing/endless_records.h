@@ -10,6 +10,9 @@ struct EndlessPosDrxEnc_typ;
 namespace motion_library
 {
 
+/// `EncoderData::direction`
+inline constexpr uint32_t counts_negative = 255;
+
 /// The position data block of an encoder, as read from the drive.
 struct EncoderData
 {
@@ -20,7 +23,7 @@ struct EncoderData
     int32_t divisor;        ///< counts
     int32_t multiplier;     ///< drive units
     int32_t fineRange;
-    uint32_t direction; ///< 255 = negative
+    uint32_t direction; ///< `counts_negative` or positive
     uint32_t reserved;
 };
 

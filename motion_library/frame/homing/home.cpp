@@ -1,13 +1,18 @@
 #include "homing.h"
 
 #include "frame/block_frame.h"
+#include "frame/homing/endless_position.h"
 #include "frame/homing/homing_modes.h"
+#include "frame/homing/position_restore.h"
 #include "frame/parameter_list.h"
+#include "frame/read_list.h"
 #include "frame/unit_conversion.h"
 
 #include "drive_status.h"
 #include "function_block_ids.h"
 #include "parameter_ids.h"
+
+#include <cstddef>
 
 namespace motion_library
 {
@@ -15,6 +20,8 @@ namespace motion_library
 namespace
 {
 
+/// The way of a homing: start, watch, settle. An axis with a registered record then has its encoder read, and a position
+/// that is restored from the record has it read first.
 enum State : uint8_t
 {
     idle = 0,
@@ -22,94 +29,170 @@ enum State : uint8_t
     selecting_mode = 2,
     starting = 3,
     homing = 4,
+    selecting_encoder = 5,
+    waiting_for_selection = 6,
+    reading_encoder = 7,
+    waiting_for_encoder = 8,
+    restoring = 9,
+    setting_position = 11,
+    waiting_for_offset = 12,
     finished = 13,
     reading_status = 14,
     waiting_for_status = 15,
-    settling = 17, ///< the axis has its new position
+    waiting_for_record = 16, ///< the begin hook keeps it from then on
+    settling = 17,           ///< the axis has its new position
 };
-
-using HomeCall = BlockCall<MC_Home_typ>;
 
 /// Starts the homing without writing the home position.
 constexpr uint16_t start_as_it_is = ncSTART | action_flag::also_init;
 
-bool commands_axis(const McObj& object, const MC_Home_typ& block)
+struct Home : BlockCall<MC_Home_typ>
 {
-    return object.cmdFbId == fb_id::MC_Home && object.cmdCounter == block.Token;
-}
+    explicit Home(MC_Home_typ& block) : BlockCall(block, fb_id::MC_Home), block(block) {}
 
-bool new_edge(const MC_Home_typ& block) { return block.Execute && !block.ExecuteLatch; }
+    bool commands_axis() const
+    {
+        return object().cmdFbId == fb_id::MC_Home && object().cmdCounter == block.Token;
+    }
+    void take_command()
+    {
+        object().axisState = state_homing;
+        object().cmdFbId = fb_id::MC_Home;
+        block.Token = ++object().cmdCounter;
+    }
+    void release_command()
+    {
+        if (!commands_axis())
+            return;
+        object().cmdFbId = 0;
+        object().cmdCounter = 0;
+    }
+    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
+
+    bool restores() const { return block.ModeLatch == homing_mode::restore; }
+    bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
+
+    Step aborted()
+    {
+        keep_position();
+        release_list();
+        block.Busy = false;
+        block.CommandAborted = true;
+        block.AbortLatch = true;
+        block.DoneLatch = false;
+        report(MC_TRC_FB_INFO);
+        return go(finished, Step::wait);
+    }
+
+    Step failed(uint16_t error)
+    {
+        keep_position();
+        return fail(error);
+    }
+
+    Step done()
+    {
+        block.Busy = false;
+        block.Done = true;
+        block.DoneLatch = true;
+        return go(finished, Step::wait);
+    }
+
+    /// Something else has happened to the axis: `step` says how the block ends.
+    bool stopped(Step& step)
+    {
+        const uint16_t state = object().axisState;
+        if (state == state_stopping)
+            step = aborted();
+        else if (state == state_error_stop)
+            step = failed(error::homing_not_possible);
+        return state == state_stopping || state == state_error_stop;
+    }
+
+    MC_Home_typ& block;
+
+private:
+    /// An axis that is homed keeps its position when its encoder can't be read; only the record gets no new one.
+    void keep_position()
+    {
+        if (block.State < selecting_encoder || block.State > waiting_for_encoder || axis().homing.homed != 1)
+            return;
+        if (!restores())
+            forget_encoder(object());
+        object().endless.homedByFb = 1;
+    }
+};
 
 uint16_t state_after_homing(const DRX40AXIS_typ& axis)
 {
     return is_real(axis) && axis.controller.on == 0 ? state_disabled : state_standstill;
 }
 
-void release_command(McObj& object)
-{
-    object.cmdFbId = 0;
-    object.cmdCounter = 0;
-}
+// ---- Inputs
 
-void release_list(const MC_Home_typ& block) { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
-
-Step aborted(HomeCall& call, MC_Home_typ& block)
+Step begin(Home& home)
 {
-    release_list(block);
-    block.Busy = false;
-    block.CommandAborted = true;
-    block.AbortLatch = true;
-    block.DoneLatch = false;
-    call.report(MC_TRC_FB_INFO);
-    return call.go(finished, Step::wait);
-}
-
-/// Nothing to answer: the axis may be homed.
-bool stopped(HomeCall& call, MC_Home_typ& block, Step& step)
-{
-    const uint16_t state = call.object().axisState;
-    if (state == state_stopping)
-        step = aborted(call, block);
-    else if (state == state_error_stop)
-        step = call.fail(error::homing_not_possible);
-    return state == state_stopping || state == state_error_stop;
-}
-
-Step begin(HomeCall& call, MC_Home_typ& block)
-{
-    call.clear_error();
+    MC_Home_typ& block = home.block;
+    home.clear_error();
     if (!block.Execute)
         return Step::wait;
     block.ExecuteLatch = true;
-    if (!call.take_axis())
+    if (!home.take_axis())
         return Step::wait;
-    if (call.object().axisState > state_standstill)
-        return call.fail(error::movement_not_allowed);
+    if (home.object().axisState > state_standstill)
+        return home.fail(error::movement_not_allowed);
     block.ModeLatch = block.HomingMode;
     block.PositionLatch = block.Position;
     block.DoneLatch = false;
     block.AbortLatch = false;
-    return call.go(initialising);
+    return home.go(initialising);
 }
 
-Step initialise(HomeCall& call, MC_Home_typ& block)
+Step initialise(Home& home)
 {
-    if (!call.axis_initialised())
+    MC_Home_typ& block = home.block;
+    if (!home.axis_initialised())
         return Step::wait;
-    if (!to_drive_position(call.object().modulo, block.PositionLatch, block.DrivePosition))
-        return call.fail(error::input_parameter_invalid);
-    return call.go(selecting_mode);
+    if (!to_drive_position(home.object().modulo, block.PositionLatch, block.DrivePosition))
+        return home.fail(error::input_parameter_invalid);
+    return home.go(selecting_mode);
 }
 
-Step select_mode(HomeCall& call, MC_Home_typ& block)
+Step prepare_restore(Home& home)
+{
+    home.object().endless.lastRefOffset = restore_offset(home.object());
+    return home.go(restoring);
+}
+
+Step begin_restore(Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    if (home.object().axisState > state_standstill)
+        return home.fail(error::movement_not_allowed);
+    if (!load_record(home.object()))
+        return home.fail(error::permanent_variable_invalid);
+    home.take_command();
+    return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
+}
+
+Step select_mode(Home& home)
 {
     Step step = Step::wait;
-    if (stopped(call, block, step))
+    if (home.stopped(step))
         return step;
-    if (!write_homing_mode(call.object(), call.axis(), block.ModeLatch))
-        return call.fail(error::input_parameter_invalid);
-    return call.go(starting);
+    const uint8_t mode = home.block.ModeLatch;
+    if (mode == homing_mode::set_position)
+        return home.go(setting_position);
+    if (mode == homing_mode::restore)
+        return begin_restore(home);
+    if (!write_homing_mode(home.object(), home.axis(), mode))
+        return home.fail(error::input_parameter_invalid);
+    return home.go(starting);
 }
+
+// ---- The drive homes the axis
 
 /// What the drive can do without its controller.
 bool needs_controller(uint8_t mode_code)
@@ -118,162 +201,331 @@ bool needs_controller(uint8_t mode_code)
            mode_code != 133 && mode_code != 135;
 }
 
-Step start(HomeCall& call, MC_Home_typ& block)
+Step start(Home& home)
 {
     Step step = Step::wait;
-    if (stopped(call, block, step) || !call.ready(check::ready))
+    if (home.stopped(step) || !home.ready(check::ready))
         return step;
-    DRX40AXIS_typ& axis = call.axis();
-    if (is_virtual(axis) && block.ModeLatch > homing_mode::direct && block.ModeLatch != homing_mode::as_it_is)
-        return call.fail(error::input_parameter_invalid);
+    DRX40AXIS_typ& axis = home.axis();
+    const uint8_t mode = home.block.ModeLatch;
+    if (is_virtual(axis) && mode > homing_mode::direct && mode != homing_mode::as_it_is)
+        return home.fail(error::input_parameter_invalid);
     if (is_real(axis) && axis.controller.on == 0 && needs_controller(axis.homing.mode))
-        return call.fail(error::controller_off);
+        return home.fail(error::controller_off);
 
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
+    if (home.object().axisState > state_standstill) // another block was faster
+        return home.fail(error::movement_not_allowed);
     uint16_t action = start_as_it_is;
-    if (block.ModeLatch != homing_mode::as_it_is) {
-        axis.homing.position = block.DrivePosition;
+    if (mode != homing_mode::as_it_is) {
+        axis.homing.position = home.block.DrivePosition;
         action = ncSTART;
     }
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
+    home.take_command();
+    return home.go(homing);
+}
 
-    McObj& object = call.object();
-    object.axisState = state_homing;
-    object.cmdFbId = fb_id::MC_Home;
-    block.Token = ++object.cmdCounter;
-    return call.go(homing);
+/// The encoder itself knows the position, all but the offset. An axis without one is put there.
+Step restore(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step) || !home.ready(check::ready))
+        return step;
+    DRX40AXIS_typ& axis = home.axis();
+    AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
+    axis.homing.position = home.object().endless.lastRefOffset;
+    set_homing_method(axis, has_encoder(axis) ? homing_code::set_offset : homing_code::direct);
+    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    return home.go(homing);
 }
 
 /// A real drive says twice that it is homed: in its status word and in its general status.
-Step watch(HomeCall& call)
+Step watch(Home& home)
 {
-    const DRX40AXIS_typ& axis = call.axis();
-    if (axis.homing.homed != 1 && axis.movement.subject != movement::none)
+    const DRX40AXIS_typ& axis = home.axis();
+    const bool homed = axis.homing.homed == 1;
+    if (!homed && axis.movement.subject != movement::none)
         return Step::wait;
-    return call.go(is_virtual(axis) ? settling : reading_status);
+    if (is_real(axis))
+        return home.go(reading_status);
+    return homed ? home.go(settling) : home.failed(error::homing_not_possible);
 }
 
-Step read_status(HomeCall& call, MC_Home_typ& block)
+Step read_status(Home& home)
 {
     Step step = Step::wait;
-    if (stopped(call, block, step) || !list_is_free(call.object()))
+    if (home.stopped(step) || !list_is_free(home.object()))
         return step;
-    DRX40AXIS_typ* axis = block.AxisLatch;
-    if (!lockMcObjParArray(axis, block.ListLockKey))
+    MC_Home_typ& block = home.block;
+    if (!lockMcObjParArray(block.AxisLatch, block.ListLockKey))
         return Step::wait;
-    AxisLock lock(axis);
-    if (!lock || request_parameter(axis, ncREAD, parid::general_status, &block.StatusData, fb_id::MC_Home) !=
-                     action_status::accepted) {
-        release_list(block);
+    AxisLock lock(block.AxisLatch);
+    if (!lock || request_parameter(block.AxisLatch, ncREAD, parid::general_status, &block.StatusData,
+                                   fb_id::MC_Home) != action_status::accepted) {
+        home.release_list();
         return Step::wait;
     }
-    return call.go(waiting_for_status, Step::wait);
+    return home.go(waiting_for_status, Step::wait);
 }
 
-Step homing_failed(HomeCall& call)
+Step homing_failed(Home& home)
 {
-    McObj& object = call.object();
-    object.axisState = state_error_stop;
-    release_command(object);
-    return call.fail(error::homing_not_possible);
+    home.object().axisState = state_error_stop;
+    home.release_command();
+    return home.fail(error::homing_not_possible);
 }
 
-Step settle(HomeCall& call, MC_Home_typ& block)
+Step wait_for_status(Home& home)
 {
-    AxisLock lock(block.AxisLatch);
-    if (!lock)
-        return Step::wait;
-    McObj& object = call.object();
-    InitCommandedOffsetAndPosition(object, call.axis().status.position);
-    object.axisState = state_after_homing(call.axis());
-    release_command(object);
-    object.endless.homedByFb = 1;
-    block.Busy = false;
-    block.Done = true;
-    block.DoneLatch = true;
-    return call.go(finished, Step::wait);
-}
-
-Step wait_for_status(HomeCall& call, MC_Home_typ& block)
-{
-    const DRX40AXIS_typ& axis = call.axis();
+    const DRX40AXIS_typ& axis = home.axis();
     const uint16_t answer = axis.service.answer;
     if (answer == service_answer::pending)
         return Step::wait;
-    release_list(block);
+    home.release_list();
     if (answer != axis.service.par_id)
-        return homing_failed(call);
-    if (is_real(axis)) {
-        if ((block.StatusData & general_status::HOMING_ACTIVE) != 0)
-            return call.go(reading_status, Step::wait);
-        const McObj& object = call.object();
-        const nc_channel_link& channel = object.ncObject->module->channel[object.ncObject->channel];
-        if ((channel.status_block->status_word & drive_status::HOMED) == 0)
-            return homing_failed(call);
-        if (axis.homing.homed != 1)
-            return call.go(reading_status, Step::wait);
-    }
-    return call.go(settling);
+        return homing_failed(home);
+    if ((home.block.StatusData & general_status::HOMING_ACTIVE) != 0)
+        return home.go(reading_status, Step::wait);
+    const nc_object& nc = *axis.head.nc_object;
+    if ((nc.module->channel[nc.channel].status_block->status_word & drive_status::HOMED) == 0)
+        return homing_failed(home);
+    return axis.homing.homed == 1 ? home.go(settling) : home.go(reading_status, Step::wait);
 }
 
-Step hold_outputs(HomeCall& call, MC_Home_typ& block)
+// ---- The axis has its position
+
+Step end_homing(Home& home)
 {
-    if (block.Execute && !new_edge(block)) {
+    McObj& object = home.object();
+    object.axisState = state_after_homing(home.axis());
+    object.endless.homedByFb = 1;
+    home.release_command();
+    return home.done();
+}
+
+/// The begin hook has to see the restored position before anybody relies on it.
+Step hand_over_record(Home& home)
+{
+    McObj& object = home.object();
+    follow_restored_position(object);
+    object.axisState = state_after_homing(home.axis());
+    object.endless.endlessRefreshed = 0;
+    object.endless.homedByFb = 1;
+    return home.go(waiting_for_record, Step::wait);
+}
+
+Step settle(Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = home.object();
+    InitCommandedOffsetAndPosition(object, home.axis().status.position);
+    if (home.restores())
+        return hand_over_record(home);
+    if (object.endless.endlessRecordAddress != nullptr) {
+        if (has_encoder(home.axis()))
+            return home.go(selecting_encoder, Step::wait);
+        begin_record(object);
+    }
+    return end_homing(home);
+}
+
+Step wait_for_record(Home& home)
+{
+    if (home.object().endless.endlessRefreshed == 0)
+        return Step::wait;
+    home.release_command();
+    return home.done();
+}
+
+// ---- Position data of the encoder
+
+Step select_encoder(Home& home)
+{
+    constexpr uint16_t of_position_controller = 0;
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    ParameterList list(home.block.AxisLatch, home.block.ListLockKey);
+    if (!list)
+        return Step::wait;
+    list.set(parid::encoder_index_position_data_block, of_position_controller);
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    return home.go(waiting_for_selection, Step::wait);
+}
+
+ListAnswer take_list_answer(Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    return lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
+}
+
+Step wait_for_selection(Home& home)
+{
+    switch (take_list_answer(home)) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: return home.go(reading_encoder);
+    default: return home.failed(error::parameter_list_failed);
+    }
+}
+
+/// The block opens with its length and comes in segments of six bytes.
+Step read_encoder(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = home.object();
+    auto* data = reinterpret_cast<std::byte*>(&object.endless.encData);
+    const uint16_t result = read_parameters(home.block.AxisLatch,
+                                            {{parid::encoder_position_data_block, 0, object.singleParValue},
+                                             {parid::read_block_segment, 0, data},
+                                             {parid::read_block_segment, 0, data + 6},
+                                             {parid::read_block_segment, 0, data + 12},
+                                             {parid::read_block_segment, 0, data + 18},
+                                             {parid::read_block_segment, 0, data + 24},
+                                             {parid::read_last_block_segment, 0, data + 30}},
+                                            fb_id::MC_Home);
+    static_assert(sizeof(EncoderData) == 36);
+    return result == action_status::accepted ? home.go(waiting_for_encoder, Step::wait) : Step::wait;
+}
+
+Step wait_for_encoder(Home& home)
+{
+    const ListAnswer answer = take_list_answer(home);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (answer != ListAnswer::done)
+        return home.failed(error::drive_error);
+    home.release_list();
+    McObj& object = home.object();
+    if (!scale_encoder(object))
+        return home.failed(error::homing_not_possible);
+    if (home.restores())
+        return prepare_restore(home);
+    begin_record(object);
+    return end_homing(home);
+}
+
+// ---- A periodic axis gets another position without being homed
+
+Step set_position(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    ParameterList list(block.AxisLatch, block.ListLockKey);
+    if (!list)
+        return Step::wait;
+    McObj& object = home.object();
+    const int32_t actual = home.axis().status.position;
+    const int32_t base = actual - block.DrivePosition;
+    list.set(par_id(object, Slot::period_offset), base);
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    ModuloSetOffset(object.modulo, actual, block.DrivePosition);
+    object.commandedOffset = base;
+    object.commandedPos = block.DrivePosition;
+    return home.go(waiting_for_offset, Step::wait);
+}
+
+Step wait_for_offset(Home& home)
+{
+    switch (take_list_answer(home)) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: home.release_list(); return home.done();
+    default: return home.fail(error::drive_error);
+    }
+}
+
+// ---- The end
+
+Step hold_outputs(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    if (block.Execute && !home.new_edge()) {
         block.Done = block.DoneLatch;
         block.CommandAborted = block.AbortLatch;
         return Step::wait;
     }
     block.DoneLatch = false;
     block.AbortLatch = false;
-    call.clear_error();
-    return call.go(idle, block.Execute ? Step::next : Step::wait);
+    home.clear_error();
+    return home.go(idle, block.Execute ? Step::next : Step::wait);
 }
 
-/// Only the block that homes the axis may end its state.
-Step leave_error(HomeCall& call, MC_Home_typ& block)
+/// Only the block that homes the axis may end its state; the begin hook then shows what the drive really does.
+Step leave_error(Home& home)
 {
-    if (block.AxisLatch != nullptr) {
-        release_list(block);
-        McObj& object = call.object();
-        AxisLock lock(block.AxisLatch);
-        if (lock && object.axisState == state_homing && commands_axis(object, block)) {
-            object.axisState = state_after_homing(call.axis());
-            release_command(object);
+    if (home.block.AxisLatch != nullptr) {
+        home.release_list();
+        AxisLock lock(home.block.AxisLatch);
+        if (!lock)
+            return Step::wait;
+        McObj& object = home.object();
+        if (home.commands_axis()) {
+            if (object.axisState == state_homing)
+                object.axisState = state_after_homing(home.axis());
+            home.release_command();
         }
     }
-    return call.hold_error(block.Execute);
+    return home.hold_error(home.block.Execute);
 }
 
+/// States in which another block can take the axis away.
 bool needs_command(uint8_t state)
 {
-    return state == homing || state == reading_status || state == waiting_for_status || state == settling;
+    return state == homing || (state >= selecting_encoder && state <= restoring) || state == reading_status ||
+           state == waiting_for_status || state == settling;
 }
 
-Step run_home(HomeCall& call, MC_Home_typ& block)
+bool can_restart(uint8_t state)
 {
-    if (new_edge(block) && (block.State == initialising || block.State == starting || block.State == homing))
+    return state == initialising || state == starting || state == homing || state == restoring ||
+           state == waiting_for_record;
+}
+
+Step run_home(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    if (home.new_edge() && can_restart(block.State))
         block.State = idle;
-    if (needs_command(block.State)) {
-        if (!commands_axis(call.object(), block))
-            return aborted(call, block);
-        if (block.Axis != block.AxisLatch)
-            return call.fail(error::axis_changed);
-    }
+    if (needs_command(block.State) && !home.commands_axis())
+        return home.aborted();
+    const bool at_work =
+        block.State > selecting_mode && block.State != finished && block.State != error_state;
+    if (at_work && block.Axis != block.AxisLatch)
+        return home.failed(error::axis_changed);
     block.Busy = block.State != idle && block.State != finished;
     switch (block.State) {
-    case idle: return begin(call, block);
-    case initialising: return initialise(call, block);
-    case selecting_mode: return select_mode(call, block);
-    case starting: return start(call, block);
-    case homing: return watch(call);
-    case reading_status: return read_status(call, block);
-    case waiting_for_status: return wait_for_status(call, block);
-    case settling: return settle(call, block);
-    case finished: return hold_outputs(call, block);
-    default: return leave_error(call, block);
+    case idle: return begin(home);
+    case initialising: return initialise(home);
+    case selecting_mode: return select_mode(home);
+    case starting: return start(home);
+    case homing: return watch(home);
+    case selecting_encoder: return select_encoder(home);
+    case waiting_for_selection: return wait_for_selection(home);
+    case reading_encoder: return read_encoder(home);
+    case waiting_for_encoder: return wait_for_encoder(home);
+    case restoring: return restore(home);
+    case setting_position: return set_position(home);
+    case waiting_for_offset: return wait_for_offset(home);
+    case reading_status: return read_status(home);
+    case waiting_for_status: return wait_for_status(home);
+    case waiting_for_record: return wait_for_record(home);
+    case settling: return settle(home);
+    case finished: return hold_outputs(home);
+    default: return leave_error(home);
     }
 }
 
@@ -285,14 +537,14 @@ void MC_Home(MC_Home_typ* block)
     using namespace motion_library;
     if (!any(block->Execute, block->Busy, block->Done, block->CommandAborted, block->Error))
         return;
-    HomeCall call(*block, fb_id::MC_Home);
+    Home home(*block);
     if (!block->Execute)
         block->ExecuteLatch = false;
     block->Busy = false;
     block->Done = false;
     block->CommandAborted = false;
-    call.run_states([&] { return run_home(call, *block); });
+    home.run_states([&] { return run_home(home); });
     if (!block->AbortLatch)
-        call.connected(block->Busy);
-    call.finish();
+        home.connected(block->Busy);
+    home.finish();
 }

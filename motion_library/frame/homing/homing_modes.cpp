@@ -26,6 +26,12 @@ constexpr struct
 
 } // namespace
 
+void set_homing_method(DRX40AXIS_typ& axis, uint8_t code)
+{
+    axis.homing.mode = code;
+    axis.homing.mode_flag[3] = 0;
+}
+
 bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)
 {
     uint8_t& code = axis.homing.mode;

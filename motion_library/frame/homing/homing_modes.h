@@ -15,6 +15,8 @@ namespace homing_mode
 {
 inline constexpr uint8_t from_axis_structure = 0; ///< as configured
 inline constexpr uint8_t direct = 1;              ///< the axis stands at the given position
+inline constexpr uint8_t set_position = 7;        ///< of a periodic axis, without the drive's homing
+inline constexpr uint8_t restore = 11;            ///< from the record of the user program
 inline constexpr uint8_t as_it_is = 12;           ///< the drive's own settings, no position
 } // namespace homing_mode
 
@@ -24,6 +26,9 @@ namespace homing_code
 inline constexpr uint8_t direct = 0;
 inline constexpr uint8_t set_offset = 5;
 } // namespace homing_code
+
+/// Writes the method alone, without further conditions.
+void set_homing_method(DRX40AXIS_typ&, uint8_t code);
 
 /// Writes method and flag of a mode into the axis structure. False: there is no such mode.
 bool write_homing_mode(const McObj&, DRX40AXIS_typ&, uint8_t mode);

@@ -1,0 +1,25 @@
+/// What a homing makes of the encoder's position data: its counting range in the units of the axis, the contents of the
+/// record, and after a start the offset that gives the axis its old position back.
+#pragma once
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+struct McObj;
+
+/// Takes over range and scaling from the position data just read. False: they make no sense for this axis.
+bool scale_encoder(McObj&);
+
+/// The axis has just been homed: this is where its record begins.
+void begin_record(McObj&);
+
+/// Home position with which the drive restores the position in the record. The encoder may have passed the end of its
+/// range once while the controller was off.
+int32_t restore_offset(McObj&);
+
+/// The axis has its position back.
+void follow_restored_position(McObj&);
+
+} // namespace motion_library

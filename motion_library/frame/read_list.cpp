@@ -1,0 +1,38 @@
+#include "frame/read_list.h"
+
+#include "frame/library_records.h"
+#include "frame/parameter_list.h"
+
+#include "error_numbers.h"
+
+#include <algorithm>
+
+namespace motion_library
+{
+
+namespace
+{
+/// Lists for reading have their place at the end of the axis's list.
+constexpr int read_area = 150;
+constexpr size_t read_capacity =
+    (list_capacity - read_area) * sizeof(par_entry_shadow) / sizeof(par_entry_address);
+} // namespace
+
+uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_address> parameters,
+                         uint16_t fb_id)
+{
+    if (parameters.size() > read_capacity)
+        return error::parameter_list_failed;
+    ParameterListArea& list = object_of(axis).parArray;
+    auto* entries = reinterpret_cast<par_entry_address*>(&list.entry[read_area]);
+    std::copy(parameters.begin(), parameters.end(), entries);
+    list.header.length = static_cast<uint32_t>(parameters.size() * sizeof(par_entry_address));
+    list.header.entries = entries;
+    list.header.tailCount = 0;
+    list.header.flagWord = 0;
+    list.header.mode = par_list_mode::address;
+    axis->service.data_address = &list.header;
+    return McNcaction(axis, ncPAR_LIST, ncREAD, fb_id);
+}
+
+} // namespace motion_library

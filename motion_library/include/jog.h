@@ -1,0 +1,151 @@
+/// Moving an axis with two buttons. It runs while one of them is held; both together count as none.
+#pragma once
+
+#include "motion_block.h"
+
+/// Runs at a speed.
+struct MC_KQ_JogVelocity_typ
+{
+    static constexpr auto exported_name = "MC_KQ_JogVelocity";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Velocity;      ///< in
+    float Acceleration;  ///< in
+    float Deceleration;  ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    bool PositiveLatch;
+    bool NegativeLatch;
+    uint8_t reserved_38[3];
+    bool AbortLatch;
+    bool ErrorLatch;
+    uint8_t reserved_43;
+    uint16_t ErrorNumber;
+    uint8_t Direction;
+    uint8_t State;
+    uint8_t Halting;
+    bool Active;
+    uint8_t Token;
+    uint8_t ListLockKey;
+    uint16_t DeferredError;
+    float VelocityLatch;
+    float AccelerationLatch;
+    float DecelerationLatch;
+    bool Enable;         ///< in
+    bool JogPositive;    ///< in
+    bool JogNegative;    ///< in
+    bool Ready;          ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Jogging;        ///< out
+};
+MOTION_BLOCK(MC_KQ_JogVelocity);
+
+/// Runs towards one of two positions and stops there.
+struct MC_KQ_JogLimitPosition_typ
+{
+    static constexpr auto exported_name = "MC_KQ_JogLimitPosition";
+
+    DRX40AXIS_typ* Axis; ///< in
+    float Velocity;      ///< in
+    float Acceleration;  ///< in
+    float Deceleration;  ///< in
+    float FirstPosition; ///< in, taken when `Enable` rises; so is the next
+    float LastPosition;  ///< in
+    uint16_t ErrorID;    ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    int32_t FirstLimit;
+    int32_t LastLimit;
+    bool PositiveLatch;
+    bool NegativeLatch;
+    uint8_t reserved_54[3];
+    bool AbortLatch;
+    bool ErrorLatch;
+    uint8_t reserved_59;
+    uint16_t ErrorNumber;
+    uint8_t reserved_62;
+    uint8_t Direction;
+    uint8_t State;
+    uint8_t Halting;
+    uint8_t Token;
+    uint8_t ListLockKey;
+    float VelocityLatch;
+    float AccelerationLatch;
+    float DecelerationLatch;
+    int32_t TargetSent;
+    int32_t StartBase;
+    int32_t TargetBase;
+    uint16_t DeferredError;
+    bool Active;
+    uint8_t reserved_95;
+    bool Enable;         ///< in
+    bool JogPositive;    ///< in
+    bool JogNegative;    ///< in
+    bool Ready;          ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Jogging;        ///< out
+    bool LimitReached;   ///< out
+};
+MOTION_BLOCK(MC_KQ_JogLimitPosition);
+
+/// On a periodic axis: runs at a speed, or to a position in the direction of the button.
+struct MC_KQ_JogTargetPosition_typ
+{
+    static constexpr auto exported_name = "MC_KQ_JogTargetPosition";
+
+    DRX40AXIS_typ* Axis;  ///< in
+    float Velocity;       ///< in
+    float Acceleration;   ///< in
+    float Deceleration;   ///< in
+    float TargetPosition; ///< in, within the period; taken when `Enable` rises
+    uint16_t ErrorID;     ///< out
+    DRX40AXIS_typ* AxisLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    int32_t DriveTarget;
+    bool PositiveLatch;
+    bool GoToTargetLatch;
+    bool NegativeLatch;
+    uint8_t reserved_47[3];
+    bool AbortLatch;
+    bool ErrorLatch;
+    uint16_t ErrorNumber;
+    uint8_t reserved_54[3];
+    uint8_t State;
+    uint8_t Halting;
+    uint8_t Direction;
+    uint8_t Token;
+    uint8_t ListLockKey;
+    bool Active;
+    uint8_t reserved_63;
+    float VelocityLatch;
+    float AccelerationLatch;
+    float DecelerationLatch;
+    int32_t StartBase;
+    int32_t TargetBase;
+    int32_t TargetSent;
+    uint16_t DeferredError;
+    uint8_t reserved_90[2];
+    bool Enable;         ///< in
+    bool GoToTarget;     ///< in
+    bool JogPositive;    ///< in
+    bool JogNegative;    ///< in
+    bool Ready;          ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Jogging;        ///< out
+    bool MovingToTarget; ///< out
+    bool TargetReached;  ///< out
+};
+MOTION_BLOCK(MC_KQ_JogTargetPosition);

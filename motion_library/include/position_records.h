@@ -1,0 +1,117 @@
+/// Positions that outlive a power cycle. An encoder that counts its revolutions starts again from 0 after some thousands
+/// of them; the controller keeps account of that in a variable that the user program declares in permanent memory.
+///
+///     EndlessPosition_typ gPosition;          // permanent
+///     MC_KQ_InitEndlessPosition(&init);       // DataAddress = &gPosition; once after each start
+///     MC_Home(&home);                         // HomingMode 11 gives the position back, any other begins anew
+#pragma once
+
+#include "motion_block.h"
+
+/// Of an axis. Only the library writes it; the values are in drive units.
+struct EndlessPosition_typ
+{
+    struct Data
+    {
+        int32_t endlessPosition; ///< within the encoder's counting range
+        int32_t phaseInt;        ///< shift of that range against the period of the axis ...
+        uint32_t phaseFrac;      ///< ... and its fraction
+        int32_t refOffset;
+    };
+    struct Copy
+    {
+        Data data;
+        uint32_t checksum;
+    };
+    Copy copy[2]; ///< power may fail while one is written
+};
+static_assert(sizeof(EndlessPosition_typ) == 40);
+
+/// Of a further encoder of a drive.
+struct EndlessPosDrxEnc_typ
+{
+    struct Data
+    {
+        uint32_t positionLow; ///< 64 bits
+        int32_t positionHigh;
+        uint32_t refOffsetFrac;
+        int32_t refOffset;
+        uint32_t reserved[3]; ///< 0
+    };
+    struct Copy
+    {
+        Data data;
+        uint32_t checksum;
+    };
+    Copy copy[2];
+};
+static_assert(sizeof(EndlessPosDrxEnc_typ) == 64);
+
+/// Registers the record of an axis. One that holds no position yet is no error: the next homing fills it.
+struct MC_KQ_InitEndlessPosition_typ
+{
+    static constexpr auto exported_name = "MC_KQ_InitEndlessPosition";
+
+    DRX40AXIS_typ* Axis;              ///< in
+    EndlessPosition_typ* DataAddress; ///< in
+    uint16_t ErrorID;                 ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    uint8_t State;
+    bool Execute; ///< in
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
+    bool ErrorLatch;
+};
+MOTION_BLOCK(MC_KQ_InitEndlessPosition);
+
+/// Registers the record of a further encoder.
+struct MC_KQ_InitEndlessPosDrxEnc_typ
+{
+    static constexpr auto exported_name = "MC_KQ_InitEndlessPosDrxEnc";
+
+    DRX40AXIS_typ* Axis;               ///< in, real axis of the drive
+    uint8_t Encoder;                   ///< in, its number in the drive
+    EndlessPosDrxEnc_typ* DataAddress; ///< in
+    uint16_t ErrorID;                  ///< out
+    DRX40AXIS_typ* AxisLatch;
+    uint16_t ErrorNumber;
+    bool ErrorLatch;
+    uint8_t EncoderIndex;
+    uint8_t State;
+    bool DataValidLatch;
+    bool BusyLatch;
+    bool DoneLatch;
+    bool Execute;   ///< in
+    bool Done;      ///< out
+    bool Busy;      ///< out
+    bool Error;     ///< out
+    bool DataValid; ///< out: the record holds a position
+};
+MOTION_BLOCK(MC_KQ_InitEndlessPosDrxEnc);
+
+/// Tells whether a record of an axis holds a position, and whether it is the registered one.
+struct MC_KQ_CheckEndlessPosition_typ
+{
+    static constexpr auto exported_name = "MC_KQ_CheckEndlessPosition";
+
+    DRX40AXIS_typ* Axis;              ///< in
+    EndlessPosition_typ* DataAddress; ///< in, 0 = the registered record
+    uint16_t ErrorID;                 ///< out
+    DRX40AXIS_typ* AxisLatch;
+    bool DoneLatch;
+    bool BusyLatch;
+    bool ErrorLatch;
+    bool RegisteredLatch;
+    uint16_t ErrorNumber;
+    bool DataValidLatch;
+    uint8_t State;
+    bool Execute;    ///< in
+    bool Done;       ///< out
+    bool Busy;       ///< out
+    bool Error;      ///< out
+    bool Registered; ///< out
+    bool DataValid;  ///< out
+};
+MOTION_BLOCK(MC_KQ_CheckEndlessPosition);
