@@ -70,9 +70,6 @@ Fiber::Fiber(void (*entry)())
     mprotect(mapping_, guard_size, PROT_NONE);
     stack_ = static_cast<char*>(mapping_) + guard_size;
     stack_size_ = stack_size;
-#ifdef __SANITIZE_ADDRESS__
-    __asan_unpoison_memory_region(stack_, stack_size_);
-#endif
     getcontext(&context_);
     context_.uc_stack.ss_sp = stack_;
     context_.uc_stack.ss_size = stack_size_;
@@ -82,8 +79,13 @@ Fiber::Fiber(void (*entry)())
 
 Fiber::~Fiber()
 {
-    if (mapping_)
-        munmap(mapping_, stack_size + guard_size);
+    if (!mapping_)
+        return;
+#ifdef __SANITIZE_ADDRESS__
+    // A task that was deleted leaves its marks, and whatever comes to lie here next would seem out of bounds.
+    __asan_unpoison_memory_region(stack_, stack_size_);
+#endif
+    munmap(mapping_, stack_size + guard_size);
 }
 
 void Fiber::switch_to(Fiber& next, [[maybe_unused]] bool for_good)
