@@ -1,4 +1,4 @@
-/// A display client of the data server, and the texts that it sends and gets. A NUL at the end of a text is written '|'.
+/// A display client of the data server, and the texts that it sends and gets. A NUL at the end of a text is written '~'.
 #pragma once
 
 #include "bench/controller.h"
@@ -12,7 +12,7 @@ namespace test_support
 inline std::string request(int id, const std::string& method, const std::string& params)
 {
     return R"({"jsonrpc":"2.0","id":)" + std::to_string(id) + R"(,"method":")" + method + R"(","params":)" +
-           params + "}|";
+           params + "}~";
 }
 
 inline std::string subscribe(const std::string& object)
@@ -31,13 +31,13 @@ inline std::string write(const std::string& object, const std::string& kind, con
 
 inline std::string success(int id)
 {
-    return R"({"jsonrpc":"2.0","result":null,"id":)" + std::to_string(id) + "}|";
+    return R"({"jsonrpc":"2.0","result":null,"id":)" + std::to_string(id) + "}~";
 }
 
 inline std::string failure(int code, const std::string& id = "")
 {
     return R"({"jsonrpc":"2.0","error":{"code":)" + std::to_string(code) + R"(,"message":""})" +
-           (id.empty() ? "" : ",\"id\":" + id) + "}|";
+           (id.empty() ? "" : ",\"id\":" + id) + "}~";
 }
 
 /// `data` is what follows the method's name.
@@ -45,7 +45,7 @@ inline std::string update(int id, const std::string& object, const std::string& 
                           const std::string& data)
 {
     return R"({"jsonrpc":"2.0","method":"update","params":{"objectId":")" + object +
-           R"(","data":{"methodID":")" + method + "\"" + data + "}},\"id\":" + std::to_string(id) + "}|";
+           R"(","data":{"methodID":")" + method + "\"" + data + "}},\"id\":" + std::to_string(id) + "}~";
 }
 
 /// The end of an update that carries an error.
@@ -58,19 +58,19 @@ inline std::string error(const std::string& response, int code, const std::strin
 class ViewClient
 {
 public:
-    explicit ViewClient(bench::Controller& plc) : plc_(plc), client_(plc.network().connect(4213)) { step(); }
+    explicit ViewClient(bench::Controller& plc) : plc_(&plc), client_(plc.network().connect(4213)) { step(); }
 
     /// One step of the server.
-    void step() { plc_.run(std::chrono::milliseconds(10)); }
+    void step() { plc_->run(std::chrono::milliseconds(10)); }
     void send(std::string text)
     {
-        std::replace(text.begin(), text.end(), '|', '\0');
+        std::replace(text.begin(), text.end(), '~', '\0');
         client_.send(text);
     }
     std::string received()
     {
         std::string text = client_.received();
-        std::replace(text.begin(), text.end(), '\0', '|');
+        std::replace(text.begin(), text.end(), '\0', '~');
         return text;
     }
     /// What one step brings.
@@ -88,7 +88,7 @@ public:
     bench::Client* operator->() { return &client_; }
 
 private:
-    bench::Controller& plc_;
+    bench::Controller* plc_;
     bench::Client client_;
 };
 

@@ -56,13 +56,20 @@ private:
     Function function_;
 };
 
-/// Must not outlive the server, unless it has been removed.
 class ViewObject
 {
 public:
     ViewObject(bench::Controller& plc, const std::string& name)
         : component_(plc.framework().component(name)), service_(find_service(plc))
     {}
+
+    ~ViewObject()
+    {
+        if (service_)
+            remove();
+    }
+    ViewObject(const ViewObject&) = delete;
+    ViewObject& operator=(const ViewObject&) = delete;
 
     long getter(const char* name, std::function<void(IDataSet&)> write, bool auto_publish = false)
     {
@@ -89,7 +96,7 @@ public:
         return service_->addSetMethod(component_, name, setters_.emplace_back(std::move(function)));
     }
     void remove() { service_->removeComponent(component_); }
-    /// Lets the server end.
+    /// Lets the server end while the object is still registered.
     void release() { service_ = nullptr; }
 
 private:

@@ -1,6 +1,7 @@
 /// The scalars that pass between the data server and components.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <llvm/ADT/ArrayRef.h>
 #include <llvm/ADT/StringRef.h>
@@ -29,6 +30,7 @@ struct Value
     };
 
     constexpr Value() : real(0), kind(Kind::null) {}
+    constexpr Value(std::nullptr_t) : Value() {}
     constexpr Value(bool value) : boolean(value), kind(Kind::boolean) {}
     constexpr Value(int value) : Value(long(value)) {}
     constexpr Value(long value) : signedInteger(value), kind(Kind::signed_integer) {}

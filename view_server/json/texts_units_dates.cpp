@@ -109,7 +109,7 @@ IDataSet& JsonWriter::writeText_(long failure, llvm::StringRef failing, Call&& c
     const long status = service ? call(*service, observer) : no_text_service;
     if (validator_ && (status != 0 || !observer.hasWritten()))
         validator_->invalidText(failure, failing);
-    return observer.hasWritten() ? *this : value({});
+    return observer.hasWritten() ? *this : value(nullptr);
 }
 
 IDataSet& JsonWriter::text(llvm::StringRef nameSpace, llvm::StringRef id)
@@ -158,7 +158,7 @@ IDataSet& JsonWriter::unitDatapoint(double number, llvm::StringRef unitId)
 {
     const auto service = display_.held();
     if (!service)
-        return value({});
+        return value(nullptr);
     DisplayRecord shown = {};
     service->formatDatapoint(number, unitId, static_cast<unsigned long>(presentation_.unitSystem), 1, &shown);
 
@@ -169,7 +169,7 @@ IDataSet& JsonWriter::unitDatapoint(double number, llvm::StringRef unitId)
         key("maxValue").value(shown.maximum);
     key("unit");
     if (!shown.unit_present) {
-        value({});
+        value(nullptr);
     } else if (shown.unit_text && *shown.unit_text) {
         llvm::SmallString<50> unit(shown.unit_text);
         unit += '|';

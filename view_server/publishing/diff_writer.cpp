@@ -193,7 +193,7 @@ IDataSet& DiffWriter::value(Value value)
 IDataSet& DiffWriter::real_(double number)
 {
     if (!std::isfinite(number))
-        return value({});
+        return value(nullptr);
     PublishedValue& place = nextPlace_();
     if (isSameNumber(place, number))
         return *this;

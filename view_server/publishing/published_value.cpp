@@ -12,8 +12,8 @@ class Writer
 public:
     Writer(IDataSet& out, const PublishedValue& value) : out_(out), value_(value) {}
 
-    void operator()(PublishedValue::Nothing) const { out_.value({}); }
-    void operator()(PublishedValue::Null) const { out_.value({}); }
+    void operator()(PublishedValue::Nothing) const { out_.value(nullptr); }
+    void operator()(PublishedValue::Null) const { out_.value(nullptr); }
     void operator()(bool value) const { out_.value(value); }
     void operator()(int64_t value) const
     {
@@ -60,7 +60,7 @@ public:
     void operator()(const PublishedValue::DateTime& time) const
     {
         if (time.type > IDataSet::DateTimeType::UtcToLocal)
-            out_.value({});
+            out_.value(nullptr);
         else
             out_.dateTime(time.seconds, time.nanoseconds, time.type);
     }

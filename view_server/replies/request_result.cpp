@@ -36,7 +36,7 @@ void RequestResult::writeId_()
 void RequestResult::writeSuccess()
 {
     writeHeader_();
-    writer_.key("result").value({});
+    writer_.key("result").value(nullptr);
     writeId_();
 }
 
@@ -67,14 +67,14 @@ IDataSet& RequestResult::setUpdate(llvm::StringRef object, llvm::StringRef metho
 void RequestResult::endUpdate(llvm::StringRef response)
 {
     if (writer_.awaitsValue())
-        writer_.value({}); // from a getter that has written nothing
+        writer_.value(nullptr); // from a getter that has written nothing
     writer_.key("response").value(response).endNode().endNode();
     writeId_();
 }
 
 void RequestResult::writeVortaError(llvm::StringRef response, long code, llvm::StringRef message)
 {
-    writer_.value({}).key("response").value(response);
+    writer_.value(nullptr).key("response").value(response);
     writer_.key("error").node().key("code").value(code).key("message").value(message).endNode();
     writer_.endNode().endNode();
     writeId_();

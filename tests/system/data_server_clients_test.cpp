@@ -1,0 +1,228 @@
+// Clients of the data server that are slow, many, broken or hostile, and the server's end.
+
+#include "data_server.h"
+
+#include <random>
+
+using namespace bench;
+using namespace test_support;
+
+namespace
+{
+
+class DataServerClients : public DataServerTest
+{
+protected:
+    DataServerClients()
+    {
+        press->getter("Val", [](IDataSet& out) { out.value(5); });
+        press->setter("Val", [](Parameters, ISession&, IDataGet& in, IResult& result) {
+            in.value(in.getRoot());
+            result.completed();
+        });
+    }
+
+    /// Another client is answered in the next step, whatever this one does.
+    bool is_served() { return is_answered(good_.ask(get)); }
+
+    const std::string get = write("Press1", "Get", "Val");
+    /// What `get` brings, without the update's id.
+    static bool is_answered(const std::string& text)
+    {
+        return text.find(R"("data":5,"response":"Data")") != text.npos;
+    }
+
+private:
+    ViewClient good_ = subscriber();
+};
+
+} // namespace
+
+TEST_F(DataServerClients, MessagesEndWithTheirLastSegment)
+{
+    ViewClient client = subscriber();
+    EXPECT_EQ(client.ask(get.substr(0, 50)), "");
+    EXPECT_TRUE(is_answered(client.ask(get.substr(50))));
+    EXPECT_TRUE(is_answered(client.ask(get.substr(0, get.size() - 1) + "\r\n")));
+
+    std::string exact = get;
+    exact.insert(exact.size() - 1, 5000 - exact.size(), ' ');
+    EXPECT_TRUE(is_answered(client.ask(exact)));
+}
+
+TEST_F(DataServerClients, SlowReadersGetEverythingInOrder)
+{
+    ViewClient client = subscriber();
+    client->take(20);
+    EXPECT_EQ(client.ask(get).size(), 20u);
+    EXPECT_EQ(client.ask(get), "") << "no new answer while an earlier one waits";
+    client->take(100'000);
+    const std::string rest = client.next() + client.next();
+    EXPECT_TRUE(rest.ends_with(success(3) + update(5, "Press1", "Val", R"(,"data":5,"response":"Data")")))
+        << rest;
+}
+
+TEST_F(DataServerClients, LeaveOneByOne)
+{
+    std::string left;
+    press->setter("__DISCONNECT",
+                  [&](Parameters, ISession& session, IDataGet&, IResult&) { left += session.user(); });
+    std::vector<ViewClient> clients;
+    for (const char* user : {"a", "b", "c"}) {
+        clients.emplace_back(plc);
+        clients.back().ask(request(1, "userChanged", std::string(R"({"userId":")") + user + "\"}"));
+    }
+    for (ViewClient& client : clients)
+        client->close();
+    for (const char* all : {"a", "ab", "abc", "abc"}) {
+        clients[0].step();
+        EXPECT_EQ(left, all);
+    }
+}
+
+TEST_F(DataServerClients, MayNestAsDeeplyAsTheyLike)
+{
+    ViewClient nested(plc);
+    nested.send(std::string(100'000, '[') + '~');
+    EXPECT_TRUE(is_served());
+    EXPECT_EQ(nested.received(), failure(-32700));
+}
+
+TEST_F(DataServerClients, AreDroppedWhenTheirMessageNeverEnds)
+{
+    ViewClient endless(plc);
+    endless.send(std::string(2'000'000, '{'));
+    for (int step = 0; step < 20; ++step)
+        EXPECT_TRUE(is_served());
+    EXPECT_FALSE(endless->open());
+}
+
+TEST_F(DataServerClients, AreDroppedWhenTheyGoWithAnAnswerAndAMessageWaiting)
+{
+    ViewClient client = subscriber();
+    client->take(20);
+    client.ask(get);
+    client.ask(get);
+    client->reset();
+    int gone = 0;
+    press->setter("__DISCONNECT", [&](Parameters, ISession&, IDataGet&, IResult&) { ++gone; });
+    EXPECT_TRUE(is_served());
+    EXPECT_EQ(gone, 1);
+}
+
+TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
+{
+    ViewClient greedy = subscriber();
+    std::string many;
+    for (int i = 0; i < 3000; ++i)
+        many += get;
+    greedy.send(many);
+    EXPECT_TRUE(is_served());
+    ptrdiff_t answers = 0;
+    for (int step = 0; step < 40; ++step) {
+        const std::string received = greedy.next();
+        EXPECT_LT(received.size(), 100'000u);
+        answers += std::count(received.begin(), received.end(), '~');
+    }
+    EXPECT_EQ(answers, 6000);
+}
+
+TEST_F(DataServerClients, CannotMakeTheServerKeepWithoutEnd)
+{
+    ViewClient greedy(plc);
+    std::string many;
+    for (int i = 0; i <= 1000; ++i)
+        many += subscribe("Object" + std::to_string(i));
+    greedy.send(many);
+    plc.run(1s);
+    EXPECT_TRUE(greedy.received().ends_with(failure(-32602, "2")));
+}
+
+/// Damaged in ways that are the same in every run. Whatever the server makes of them, it serves others as before.
+TEST_F(DataServerClients, SurvivesDamagedRequests)
+{
+    press->async_getter("Slow", [](IDataSet& out, IResult& result) {
+        result.started();
+        out.value(1);
+        result.completed();
+    });
+    press->setter("Walk", [](Parameters, ISession&, IDataGet& in, IResult& result) {
+        struct Visitor final : View::IDataVisitor
+        {
+            bool node() override { return true; }
+            bool endNode() override { return true; }
+            bool array() override { return true; }
+            bool endArray() override { return true; }
+            bool key(llvm::StringRef name) override { return name.size() < 1000; }
+            bool value(Value value) override
+            {
+                return value.kind != Value::Kind::text || value.text.length < 1000;
+            }
+        } visitor;
+        in.accept(visitor, nullptr);
+        result.completed();
+    });
+    const std::string samples[] = {
+        request(1, "setupSession", R"({"clientVersion":"1.0","userId":"op","measurementSystem":"metric"})"),
+        subscribe("Press1"),
+        write("Press1", "Get", "Val", R"(,"parameter":{"r":{"p":1,"q":5.0},"u":3000000000})"),
+        write("Press1", "Get", "Slow"),
+        write("Press1", "Set", "Walk",
+              R"(,"data":{"id":"Len","unit":"mm|MMT","value":2,"a":[1,2.5e3,"\u00e9"]})"),
+        write("Press1", "Subscribe", "Val", R"(,"parameter":{"text":"abc"})"),
+        write("Press1", "Unsubscribe", "Val"),
+        request(9, "unsubscribe", R"({"objectId":"Press1"})"),
+    };
+    std::mt19937 random(4213);
+    const auto below = [&](size_t limit) { return random() % limit; };
+    ViewClient bad(plc);
+    for (int i = 0; i < 4000; ++i) {
+        std::string text = samples[below(std::size(samples))];
+        for (size_t changes = below(4); changes > 0; --changes)
+            switch (below(4)) {
+            case 0: text[below(text.size())] = static_cast<char>(random()); break;
+            case 1: text.erase(below(text.size()), below(30)); break;
+            case 2:
+                text.insert(below(text.size()),
+                            samples[below(std::size(samples))].substr(below(60), below(60)));
+                break;
+            case 3: text.insert(below(text.size()), below(3), "{}[]\",:|0.-eE\\"[below(14)]); break;
+            }
+        if (text.empty())
+            text = "~";
+        bad.send(text);
+        if (below(8) > 0)
+            bad.step(); // an error in one message would hide those behind it
+        if (below(500) == 0) {
+            bad->close();
+            bad = ViewClient(plc);
+        }
+    }
+    EXPECT_TRUE(is_served());
+}
+
+TEST_F(DataServerClients, TheServerEndsWhenNobodyHoldsItsService)
+{
+    ViewClient client = subscriber();
+    int gone = 0;
+    press->setter("__DISCONNECT", [&](Parameters, ISession&, IDataGet&, IResult&) { ++gone; });
+    const auto find = [&] {
+        return bool(
+            plc.framework().registry().findService(instance_name::view_server, classification::service));
+    };
+    EXPECT_TRUE(find());
+    press->release();
+    plc.stop();
+    EXPECT_EQ(gone, 2);
+    EXPECT_FALSE(client->open());
+    EXPECT_FALSE(find());
+}
+
+TEST(DataServerInServiceMode, DoesNothing)
+{
+    Controller plc({.service_mode = true});
+    plc.load({"VtServer"});
+    plc.start();
+    EXPECT_TRUE(plc.network().listening().empty());
+    EXPECT_FALSE(plc.framework().registry().findService(instance_name::view_server, classification::service));
+}

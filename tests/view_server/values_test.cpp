@@ -1,0 +1,186 @@
+#include "bench/controller.h"
+#include "json_output.h"
+#include "values/json_data_reader.h"
+#include "values/parameter_list.h"
+#include "json/json_parser.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+using namespace vorta::View;
+using test_support::JsonOutput;
+
+namespace
+{
+
+std::string shown(const Value& value)
+{
+    JsonOutput output;
+    output.writer.value(value);
+    const bool is_unsigned = value.kind == Value::Kind::unsigned_integer;
+    return output.text() + (is_unsigned ? "u" : "");
+}
+
+/// Writes down what it hears; says no when that has the given length.
+struct Listener final : IDataVisitor
+{
+    std::string heard;
+    size_t limit = 1000;
+    bool add(const std::string& text)
+    {
+        heard += text + ' ';
+        return heard.size() < limit;
+    }
+    bool node() override { return add("{"); }
+    bool endNode() override { return add("}"); }
+    bool array() override { return add("["); }
+    bool endArray() override { return add("]"); }
+    bool key(llvm::StringRef name) override { return add(name.str() + ":"); }
+    bool value(Value value) override { return add(shown(value)); }
+};
+
+class DataReader : public testing::Test
+{
+protected:
+    DataReader()
+    {
+        plc.framework().unit("Len", {{.code = "MMT", .text = "mm", .factor = 1000}});
+        plc.framework().unit("None", {{.code = "", .factor = 10}});
+        display.open();
+    }
+    ~DataReader() override { display.close(); }
+
+    /// The value read as one, and what a visitor hears.
+    std::pair<std::string, std::string> read(std::string text, size_t limit = 1000)
+    {
+        ParserRoom room;
+        text = "{\"data\":" + text + "}";
+        const ParsedMessage message(text.data(), room);
+        if (!message.object())
+            return {"not parsed", ""};
+        JsonDataGet reader(member(*message.object(), "data"), display);
+        Listener listener;
+        listener.limit = limit;
+        const bool done = reader.accept(listener, nullptr);
+        return {shown(reader.value(reader.getRoot())), listener.heard + (done ? "" : "no")};
+    }
+
+    bench::Controller plc;
+    DisplayRef display{vorta::instance_name::display};
+};
+
+} // namespace
+
+TEST_F(DataReader, ReadsAValueAsOneAndWalksThroughIt)
+{
+    using Result = std::pair<std::string, std::string>;
+    const std::pair<const char*, Result> cases[] = {
+        {"5", {"5", "5 "}},
+        {"5.0", {"5.0", "5.0 "}},
+        {"3000000000", {"3000000000u", "3000000000u "}},
+        {"-3000000000", {"null", "no"}},
+        {"10000000000", {"null", "no"}},
+        {R"([1,"a",null])", {"null", R"([ 1 "a" null ] )"}},
+        {"{}", {"0.0", "{ } "}},
+        // Values with a unit.
+        {R"({"id":"Len","unit":"mm|MMT","value":2})", {"0.002", "0.002 "}},
+        {R"({"value":2,"unit":"MMT","id":"Len"})", {"0.002", "0.002 "}},
+        {R"({"id":"None","value":2})", {"2.0", "0.2 "}},
+        {R"({"id":"Len","unit":"mm|MMT","value":1.5,"minValue":0,"maxValue":10})", {"null", "0.0015 "}},
+        {R"({"id":"Strange","unit":"mm|MMT","value":2})", {"null", "null "}},
+        // Other objects that look like them.
+        {R"({"value":2})", {"2.0", "{ value: 2 } "}},
+        {R"({"value":2,"decimalPlaces":1})", {"null", "{ value: 2 decimalPlaces: 1 } "}},
+        {R"({"value":2,"name":"x"})", {"2.0", R"({ value: 2 name: "x" } )"}},
+        {R"({"value":"y","id":"x"})", {"null", R"({ value: "y" id: "x" } )"}},
+        {R"({"id":"x","value":"y"})", {"null", R"({ id: "x" value: "y" } )"}},
+        {R"({"maxValue":1,"id":"x","a":{"value":1,"id":"Len","unit":null}})",
+         {"null", R"({ id: "x" maxValue: 1 a: null } )"}},
+    };
+    for (const auto& [text, result] : cases)
+        EXPECT_EQ(read(text), result) << text;
+    EXPECT_EQ(read(R"({"a":1})", 5).second, "{ a: no") << "the visitor has ended the walk";
+}
+
+TEST_F(DataReader, GivesNoNumberWithoutTheDisplayService)
+{
+    plc.framework().remove("vorta.Com.Display");
+    EXPECT_EQ(read(R"({"id":"Len","unit":"mm|MMT","value":2})").first, "null");
+}
+
+TEST_F(DataReader, FindsMembersAndElements)
+{
+    ParserRoom room;
+    std::string text = R"({"a":{"b":[1,2]}})";
+    const ParsedMessage message(text.data(), room);
+    JsonDataGet reader(*message.object(), display);
+    void* const a = reader.get(reader.getRoot(), "a");
+    void* const b = reader.get(a, "b");
+    EXPECT_EQ(reader.nrElements(a), 1u);
+    EXPECT_EQ(reader.type(a), IDataGet::type_node);
+    EXPECT_EQ(reader.type(b), IDataGet::type_array);
+    EXPECT_EQ(shown(reader.value(reader.getArrayElement(b, 1))), "2");
+    for (void* nothing : {reader.getArrayElement(b, 2), reader.getArrayElement(a, 0), reader.get(b, "a")}) {
+        EXPECT_EQ(reader.type(nothing), IDataGet::type_value);
+        EXPECT_EQ(reader.value(nothing).kind, Value::Kind::null);
+    }
+}
+
+TEST(ParsedMessage, IsExactlyOneObjectOfLimitedDepth)
+{
+    const auto nested = [](int depth) {
+        return "{\"a\":" + std::string(depth, '[') + std::string(depth, ']') + "}";
+    };
+    const std::pair<std::string, bool> cases[] = {
+        {" {} \r\n", true},
+        {"{}x", false},
+        {"", false},
+        {"[]", false},
+        {"{\"a\":}", false},
+        {nested(63), true},
+        {nested(64), false},
+        {nested(100'000), false},
+        {"{\"a\":[" + std::string(10'000, '1') + "]}", false},
+        {"{\"a\":\"" + std::string(100'000, 'x') + "\"}", true},
+    };
+    ParserRoom room;
+    for (auto [text, is_object] : cases) {
+        const std::string start = text.substr(0, 20);
+        EXPECT_EQ(ParsedMessage(text.data(), room).object() != nullptr, is_object) << start;
+    }
+}
+
+TEST(ParameterList, KeepsItsTexts)
+{
+    ParameterList copy;
+    {
+        ParameterList list;
+        for (int i = 0; i < 8; ++i)
+            list.push("name" + std::to_string(i), std::string(i * 10, char('a' + i)));
+        copy = list;
+        copy = copy;
+    }
+    const ParameterList second(copy);
+    copy.clear();
+    const Parameters entries = second;
+    ASSERT_EQ(entries.size(), 8u);
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_EQ(entries[i].name, "name" + std::to_string(i));
+        EXPECT_EQ(entries[i].value.asText(), std::string(i * 10, char('a' + i)));
+    }
+}
+
+TEST(ParameterList, IsEqualInAnyOrder)
+{
+    const auto list = [](std::initializer_list<NamedValue> values) {
+        return ParameterList(Parameters(values));
+    };
+    EXPECT_EQ(list({{"a", 1}, {"b", "x"}}), list({{"b", "x"}, {"a", 1}}));
+    EXPECT_EQ(list({{"a", ""}}), list({{"a", ""}}));
+    EXPECT_EQ(list({}), list({}));
+    EXPECT_FALSE(list({{"a", 1}}) == list({{"a", 1.0}}));
+    EXPECT_FALSE(list({{"a", 1}}) == list({{"a", true}}));
+    EXPECT_FALSE(list({{"a", 1}}) == list({{"b", 1}}));
+    EXPECT_FALSE(list({{"a", 1}}) == list({{"a", 1}, {"b", 1}}));
+    EXPECT_FALSE(list({{"a", NAN}}) == list({{"a", NAN}}));
+}
