@@ -36,16 +36,25 @@ static_assert(sizeof(TraceEntry) == 20);
 inline constexpr uint32_t node_information(uint32_t node) { return 1006000 + node; }
 inline constexpr uint32_t node_error(uint32_t node) { return 1006254 + node; }
 
-inline const uint8_t* trace_image()
+/// What the manager shows to tools that read the controller's memory; 0 = there is no manager.
+inline nc_man_info* manager_info()
 {
     const auto* const globals = reinterpret_cast<const SystemGlobals*>(*GetRpsAnchorAddress(0));
     auto* element = reinterpret_cast<const nc_list_ele*>(globals->ncElements);
     while (element && element->kind != nc_list_kind::nc_manager)
         element = element->next;
-    if (!element || !element->man_info)
-        return nullptr;
-    const uint16_t* const halves = element->man_info->trace_small;
-    return reinterpret_cast<const uint8_t*>(halves[0] | uint32_t(halves[1]) << 16);
+    return element ? element->man_info : nullptr;
+}
+
+inline uint8_t* address_of_halves(const uint16_t (&halves)[2])
+{
+    return reinterpret_cast<uint8_t*>(halves[0] | uint32_t(halves[1]) << 16);
+}
+
+inline const uint8_t* trace_image()
+{
+    const nc_man_info* const info = manager_info();
+    return info ? address_of_halves(info->trace_small) : nullptr;
 }
 
 /// All entries since the start, as long as the ring has not wrapped.

@@ -5,6 +5,7 @@
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/test_link/test_link_area.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
@@ -270,6 +271,7 @@ void NcLink_switch(drive_node& node)
     };
     if (node.startup_lock)
         return;
+    const CriticalSectionGuard guard(manager_of(node).global_data);
     for (nc_object& object : objects(node)) {
         if (node.pending_switches == 0)
             return;
@@ -278,8 +280,10 @@ void NcLink_switch(drive_node& node)
         if (object.enabled && (object.command_lock || object.hprio_lock))
             continue; // a command works on the structure
 
+        const DRX40AXIS_typ& previous = axis_structure(object);
         std::swap(object.user_structure, object.other_structure);
         DRX40AXIS_typ& axis = axis_structure(object);
+        copy_ax_status(axis, previous);
         object.message_part = &axis.message;
         object.par_module_part = &axis.par_module;
         object.service_part = &axis.service;
