@@ -32,7 +32,7 @@ struct Tree
 
 } // namespace
 
-TEST_F(DataServer, AnswersEachRequestAndThenTellsTheOutcome)
+TEST_F(DataServer, RoadOfARequest)
 {
     press->getter("Pos", [](IDataSet& out) { out.node().key("x").value(1.5).key("n").value(7).endNode(); });
     ViewClient client(plc);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 using namespace vorta::View;
 using test_support::JsonOutput;
@@ -158,4 +159,19 @@ TEST(DiffWriter, ComparesDatesAsTheyAreGiven)
         {date(static_cast<Type>(4)), "null"},
         {elements({date(Type::Unzoned), date(static_cast<Type>(4))}), R"(["1970-01-01T00:00:00.000",null])"},
     });
+}
+
+/// A display may stay subscribed for months.
+TEST(DiffWriter, KeepsNothingOfEarlierValues)
+{
+    PublishedValue last;
+    const auto change = [&](int from, int to) {
+        for (int i = from; i < to; ++i)
+            pass(last,
+                 all({{"text", value(std::string(20 + i % 50, 'x'))}, {"l", array({i, i % 7, "abc"})}}));
+    };
+    change(0, 100);
+    const auto used = mallinfo2().uordblks;
+    change(100, 3000);
+    EXPECT_LT(mallinfo2().uordblks, used + 5000);
 }

@@ -23,7 +23,7 @@ std::string written(const std::function<void(IDataSet&)>& write)
 
 } // namespace
 
-TEST(JsonWriter, WritesScalars)
+TEST(JsonWriter, WritesNumbersAndOtherScalars)
 {
     const std::pair<Value, const char*> cases[] = {
         {{}, "null"},

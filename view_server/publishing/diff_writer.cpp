@@ -125,6 +125,9 @@ IDataSet& DiffWriter::begin_()
     return *this;
 }
 
+IDataSet& DiffWriter::node() { return begin_<PublishedValue::Object>(); }
+IDataSet& DiffWriter::array() { return begin_<PublishedValue::Array>(); }
+
 IDataSet& DiffWriter::end_()
 {
     if (openNodes_.empty())

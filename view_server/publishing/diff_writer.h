@@ -25,9 +25,9 @@ public:
     void drop();
 
     IDataSet& setValidator(IValidate&) override { return *this; }
-    IDataSet& node() override { return begin_<PublishedValue::Object>(); }
+    IDataSet& node() override;
     IDataSet& endNode() override { return end_(); }
-    IDataSet& array() override { return begin_<PublishedValue::Array>(); }
+    IDataSet& array() override;
     IDataSet& endArray() override { return end_(); }
     IDataSet& key(llvm::StringRef name) override;
     IDataSet& value(Value value) override;
