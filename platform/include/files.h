@@ -80,7 +80,7 @@ Status DirClose(uint32_t id);
 
 /// Found as "_fopen"; "C:\name" is the file `name` of the device "C:".
 void* platform_fopen(const char* name, const char* mode);
-/// Writes the hardware tree as text into a file of platform_fopen.
+/// Writes the hardware tree as text into a file of platform_fopen and closes it.
 void hwtreeShowEx(void* file, uint32_t seven, uint32_t zero, uint32_t one);
 
 } // extern "C"

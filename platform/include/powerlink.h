@@ -24,6 +24,23 @@ inline constexpr uint32_t node_unplugged = 25;
 inline constexpr uint32_t get_task_class_information = 26;
 } // namespace platform::pl_action
 
+/// What a station enters into the hardware tree with `pl_action::node_plugged`: itself, or a component in it.
+struct PluggedAttribute
+{
+    const char* name;
+    const char* text; ///< NULL = the number counts
+    uint32_t number;
+};
+
+struct PluggedComponent
+{
+    const char* type_name; ///< NULL = as the network's configuration says
+    uint32_t product_code;
+    uint32_t position; ///< 0 = the station itself
+    uint32_t attribute_count;
+    const PluggedAttribute* attributes;
+};
+
 extern "C" {
 
 Status plAction(uint32_t handle, uint32_t code, void* buffer, uint32_t size);

@@ -13,10 +13,12 @@ void hwtreeShowEx(void* file, uint32_t, uint32_t, uint32_t)
     auto* text = static_cast<std::FILE*>(file);
     for (const auto& bus : platform::stores().powerlink.buses()) {
         std::fprintf(text, "%s\n", bus->interface_name.c_str());
-        for (const auto& [node, drive] : bus->drives())
-            std::fprintf(text, "  %s.ST%u state %u, %u entries\n", bus->interface_name.c_str(), node,
-                         static_cast<unsigned>(drive->state()),
-                         static_cast<unsigned>(drive->plugged_entries.size()));
+        for (const auto& [node, drive] : bus->drives()) {
+            std::fprintf(text, "  %s.ST%u state %u\n", bus->interface_name.c_str(), node,
+                         static_cast<unsigned>(drive->state()));
+            for (const std::string& entry : drive->plugged_entries)
+                std::fprintf(text, "    %s\n", entry.c_str());
+        }
     }
-    std::fflush(text);
+    std::fclose(text);
 }

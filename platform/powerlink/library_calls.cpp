@@ -200,13 +200,29 @@ Status act(Status (*action)(const Target*, Record&), uint32_t handle, bool needs
     return result;
 }
 
+/// "DRAXIS-Q2 12345 @1 Serial_Number=42"
+std::string text_of(const PluggedComponent& component)
+{
+    std::string text = component.type_name != nullptr ? component.type_name : "station";
+    text += ' ' + std::to_string(component.product_code) + " @" + std::to_string(component.position);
+    for (uint32_t i = 0; i < component.attribute_count; ++i) {
+        const PluggedAttribute& attribute = component.attributes[i];
+        text += std::string(" ") + attribute.name + '=' +
+                (attribute.text != nullptr ? attribute.text : std::to_string(attribute.number));
+    }
+    return text;
+}
+
 Status plug(uint32_t handle, const void* entry, uint32_t size)
 {
     const Target* target = driver().find(handle);
     if (target == nullptr || target->kind != TargetKind::tree_node)
         return status::no_such_object;
-    if (entry != nullptr)
-        target->drive->plugged_entries.emplace_back(static_cast<const char*>(entry), size);
+    if (entry == nullptr)
+        return status::done;
+    if (size != sizeof(PluggedComponent))
+        return status::wrong_argument;
+    target->drive->plugged_entries.push_back(text_of(*static_cast<const PluggedComponent*>(entry)));
     return status::done;
 }
 

@@ -68,14 +68,14 @@ public:
     std::map<uint32_t, HardwareUnit> hardware = {
         {0, {17, 12345, 42, 0x4130}}}; ///< 0 = the drive, 2 on = its slots
     uint8_t slots = 0;
-    std::string order_text = "8V1022.00-2 SIMULATED";
+    std::string order_text = "DRAXIS SAMPLE DRIVE 1";
     std::string motor_text = std::string(48, '\0'); ///< 16 characters serial number, 32 order number
     DriveSoftware software;
     bool has_identification = true; ///< old drives tell their software module by module
     uint32_t station_flags = 0;     ///< 0x20 = multiplexed
     uint32_t station_value = 5000;  ///< 0 or 4553 = no system data over the cyclic channel
     FrameLayout layout;
-    std::vector<std::string> plugged_entries; ///< for the hardware tree, as they came
+    std::vector<std::string> plugged_entries; ///< in the hardware tree, as texts
 
     uint16_t node() const { return node_; }
     /// By its type.

@@ -152,14 +152,15 @@ struct channel_mapping
 /// What is read of the drive's identity, component by component, for the hardware information.
 struct hardware_reader
 {
+    // The way through the components.
     uint8_t list_step;
     uint8_t component; ///< 0 drive, 1 plug-in card, 2 motor
-    uint8_t finished;
-    uint8_t stay;
-    uint8_t slot_count;
-    uint8_t slot;
-    uint8_t power_stages;
+    uint8_t slot;      ///< of the plug-in card
     uint8_t motor;
+    uint8_t slot_count;
+    uint8_t power_stages;
+
+    // The component under way.
     uint32_t product_type;
     uint32_t product_code;
     uint32_t serial_number;
@@ -168,9 +169,21 @@ struct hardware_reader
     char revision[4];
     char order_number[36];
     char serial_text[20];
-    uint8_t motor_data[48];
-    uint8_t tree_state; ///< 0 not looked up, 1 node known, 2 no tree
-    uint32_t tree_node;
+    char motor_data[48]; ///< 16 characters serial number, 32 order number
+};
+
+/// The drive's place in the controller's hardware tree: looked up once, as long as the manager runs.
+struct hardware_tree_place
+{
+    enum lookup : uint8_t
+    {
+        not_done,
+        found,
+        missing
+    };
+
+    lookup state;
+    uint32_t ident;
 };
 
 /// Initial parameters of a channel on their way to the drive.

@@ -144,6 +144,7 @@ struct drive_node_fields
     uint32_t last_general_status;
     uint32_t table_open_time;
     hardware_reader hardware_step;
+    hardware_tree_place hardware_tree;
     boot_parameter_list boot_parameters;
     initial_parameters initial[3];
     const uint8_t* configured_parameters[3]; ///< lists of the configuration for each channel, 0 = none

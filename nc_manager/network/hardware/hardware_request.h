@@ -1,4 +1,4 @@
-/// Reading the hardware information of all drives again on request.
+/// Reading the hardware information of all drives once more, for the network trace only.
 #pragma once
 
 #include "core/state/manager_records.h"
