@@ -88,7 +88,10 @@ void wait_for_power_stage(pxc_axis& axis)
         take_actual_position(axis);
         controller.on_step = switch_on_step::brake_release;
     } else if (--controller.switch_on_cycles <= 0) {
-        write_error_fifo(axis, state.drive_ok ? error::power_stage_not_ready : error::drive_not_ok);
+        if (!state.drive_ok)
+            write_error_fifo(axis, error::drive_not_ok);
+        if (!state.drive_ready)
+            write_error_fifo(axis, error::power_stage_not_ready);
         switched_off(axis);
     }
 }

@@ -25,6 +25,7 @@ void set_increments(encod_rec& encoder, int32_t increments)
     encoder.increments = increments;
     encoder.half_increments = increments / 2;
     encoder.position_in_revolution = encoder.last_position_in_revolution = encoder.raw_counter = 0;
+    encoder.increments_moved = 0;
 }
 
 void enc_init_values(pxc_axis& axis, encod_rec& encoder, uint32_t number)
@@ -56,11 +57,25 @@ void set_home_valid(encod_rec& encoder, bool valid)
     encoder.home_status = valid ? drive_status::HOMED : 0;
 }
 
+int32_t turn_encoder(encod_rec& encoder, int32_t increments)
+{
+    int64_t position = int64_t{encoder.position_in_revolution} + increments;
+    int64_t revolutions = 0;
+    if (position < 0 || position >= encoder.increments) {
+        revolutions = position / encoder.increments - (position % encoder.increments < 0 ? 1 : 0);
+        position -= revolutions * encoder.increments;
+    }
+    encoder.position_in_revolution = encoder.raw_counter = static_cast<int32_t>(position);
+    encoder.increments_moved += increments;
+    return static_cast<int32_t>(revolutions);
+}
+
 bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
 {
     if (check_range_ui4(increments, 1, INT32_MAX))
         return true;
     set_increments(encoder, static_cast<int32_t>(increments));
+    encoder.reload(axis, encoder);
     ink_einh_berechnung(axis, encoder);
     read_act_position(axis, encoder);
     if (&encoder == axis.loop.encoder)

@@ -47,7 +47,7 @@ struct encod_rec
     int32_t revolutions;            ///< revolution count
     int32_t position_in_revolution; ///< increments (245, 246)
     int32_t last_position_in_revolution;
-    int32_t increments_moved; ///< in this cycle
+    int32_t increments_moved; ///< since the position was computed last
     float carried_increments; ///< fraction of the simulated encoder
     int32_t raw_counter;
 
@@ -93,6 +93,8 @@ inline bool encoder_ready(const encod_rec& encoder) { return encoder.error == 0;
 
 /// Before the interfaces are bound.
 void init_enc_first(pxc_axis& axis);
+/// The counter has gone on; answers the revolutions that it has completed, negative backward.
+int32_t turn_encoder(encod_rec& encoder, int32_t increments);
 /// Increments per revolution; true when refused.
 bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
 void enc_simu_on(pxc_axis& axis, encod_rec& encoder);

@@ -70,6 +70,7 @@ struct homing_state
     bool moves;            ///< the controller is on, so the axis can be moved
     bool position_pending; ///< the position is set in the next run
     bool end_switch_met;
+    bool leaves_switch; ///< the search has begun on the reference switch and not yet met an edge
     bool watches_pulse;
     uint32_t watched_switches; ///< input_bit
     uint32_t switches_seen;

@@ -74,10 +74,13 @@ void set_position(pxc_axis& axis)
 
 // --- Switches ---
 
-/// Only the reference switch has edges that do not count: those of its other side.
-bool edge_counts(const homing_state& homing, int32_t direction, bool closed)
+/// Only the reference switch has edges that do not count: those of its other side. An axis that began on the switch
+/// turns round at either of them, for it may have left the switch on the wrong side.
+bool edge_counts(homing_state& homing, int32_t direction, bool closed)
 {
-    return homing.mode != homing_mode::reference_switch ||
+    const bool leaves_switch = homing.leaves_switch;
+    homing.leaves_switch = false;
+    return homing.mode != homing_mode::reference_switch || leaves_switch ||
            homing.edge_side == (closed ? direction : -direction);
 }
 

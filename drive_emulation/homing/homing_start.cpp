@@ -179,6 +179,7 @@ bool start_at_reference_switch(pxc_axis& axis)
     }
     const bool closed = axis.inputs.reference_switch != 0;
     const bool slowly = closed && (!single_direction || direction != homing.edge_side);
+    homing.leaves_switch = slowly;
     homing.phase = first_phase(homing, direction);
     move_homing(axis, direction, slowly ? homing.trigger_speed : homing.search_speed);
     return false;
@@ -271,7 +272,7 @@ void prepare(pxc_axis& axis)
     homing.reference_direction = direction_of(homing, homing_control::reference_negative);
     homing.phase = homing_phase::idle;
     homing.speed = 0;
-    homing.position_pending = homing.end_switch_met = false;
+    homing.position_pending = homing.end_switch_met = homing.leaves_switch = false;
     homing.watches_pulse = homing.has(homing_control::reference_pulse);
     homing.reference_input = reference_input_of(homing);
     homing.watched_switches = homing.reference_input;

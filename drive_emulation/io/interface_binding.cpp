@@ -150,7 +150,6 @@ uint16_t pxc_pv_init_EncIf(pxc_axis& axis, int index, uint16_t type, const char*
     encoder.error_info = pxc_error_info_EncIf;
     encoder.reload = pxc_calc_parameter_EncIf;
     enc_set_inc(axis, encoder, default_increments);
-    pxc_calc_parameter_EncIf(axis, encoder);
     return 0;
 }
 

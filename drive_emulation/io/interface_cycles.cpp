@@ -34,6 +34,15 @@ uint32_t interface_status(const pxc_encif_rec& interface)
     return deviation > interface.tolerance || deviation < -interface.tolerance ? encoder_status::not_ok : 0;
 }
 
+/// The way between two readings of a counter that begins anew after its range.
+int64_t way_between(const pxc_encif_rec& interface, int64_t from, int64_t to)
+{
+    const int64_t difference = to - from;
+    if (difference > interface.half_range)
+        return difference - interface.range;
+    return difference < -interface.half_range ? difference + interface.range : difference;
+}
+
 enum class wrap
 {
     none,
@@ -50,31 +59,12 @@ struct counter_step
 counter_step step_since_last_cycle(pxc_encif_rec& interface)
 {
     const int64_t counter = read_counter(interface, interface.counter);
-    const int64_t delta = counter - interface.last_counter;
+    const int64_t last = interface.last_counter;
+    const int64_t way = way_between(interface, last, counter);
     interface.last_counter = counter;
-    if (delta > interface.half_range)
-        return {delta - interface.range, wrap::downward};
-    if (delta < -interface.half_range)
-        return {delta + interface.range, wrap::upward};
-    return {delta, wrap::none};
-}
-
-/// Keeps the position within the revolution and counts the revolutions.
-void move_encoder(encod_rec& encoder, int32_t increments)
-{
-    int32_t position = encoder.position_in_revolution + increments;
-    if (position >= encoder.increments) {
-        position -= encoder.increments;
-        encoder.revolutions++;
-    } else if (position < 0) {
-        position += encoder.increments;
-        encoder.revolutions--;
-    }
-    // Only a jump, which is an error, goes further than one revolution.
-    if (position < 0 || position >= encoder.increments)
-        position = (position % encoder.increments + encoder.increments) % encoder.increments;
-    encoder.position_in_revolution = encoder.raw_counter = position;
-    encoder.increments_moved = increments;
+    if (way == counter - last)
+        return {way, wrap::none};
+    return {way, way > 0 ? wrap::upward : wrap::downward};
 }
 
 /// The counter began anew, and with it the revolutions that it stands for.
@@ -92,7 +82,8 @@ void take_reference_mark(const pxc_encif_rec& interface, encod_rec& encoder)
     encoder.mark_counter = *interface.mark_counter;
     if (encoder.mark_counter == encoder.mark_acknowledged)
         return;
-    const int64_t since = interface.last_counter - read_counter(interface, interface.latched_counter);
+    const int64_t at_mark = read_counter(interface, interface.latched_counter);
+    const int64_t since = way_between(interface, at_mark, interface.last_counter);
     const int64_t position = (encoder.position_in_revolution - since) % encoder.increments;
     encoder.mark_position = static_cast<int32_t>(position < 0 ? position + encoder.increments : position);
 }
@@ -102,7 +93,7 @@ void read_encoder(pxc_encif_rec& interface, encod_rec& encoder)
     const counter_step step = step_since_last_cycle(interface);
     if (step.increments >= encoder.half_increments || step.increments <= -encoder.half_increments)
         encoder.interface_status |= encoder_status::counter_jump;
-    move_encoder(encoder, static_cast<int32_t>(step.increments));
+    encoder.revolutions += turn_encoder(encoder, static_cast<int32_t>(step.increments));
     follow_wrap(encoder, step.wrapped);
     take_reference_mark(interface, encoder);
 }
@@ -170,6 +161,7 @@ void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder)
     interface.last_counter = read_counter(interface, interface.counter);
     encoder.position_in_revolution = static_cast<int32_t>(interface.last_counter % encoder.increments);
     encoder.last_position_in_revolution = encoder.raw_counter = encoder.position_in_revolution;
+    encoder.increments_moved = 0;
     encoder.revolutions = static_cast<int32_t>(interface.last_counter / encoder.increments);
 }
 

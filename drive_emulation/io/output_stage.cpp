@@ -274,20 +274,12 @@ void simulate_pos(pxc_axis& axis, float distance)
     const float increments = encoder.carried_increments + distance * encoder.increments_per_unit;
     const int32_t whole = truncate(increments);
     encoder.carried_increments = increments - static_cast<float>(whole);
-    encoder.increments_moved += whole;
 
     // One reference mark in each revolution.
-    int32_t position = encoder.position_in_revolution + whole;
-    if (position >= encoder.increments) {
-        position -= encoder.increments;
-        encoder.mark_counter--;
-        encoder.mark_position = 0;
-    } else if (position < 0) {
-        position += encoder.increments;
-        encoder.mark_counter++;
+    if (const int32_t revolutions = turn_encoder(encoder, whole)) {
+        encoder.mark_counter -= static_cast<uint32_t>(revolutions);
         encoder.mark_position = 0;
     }
-    encoder.position_in_revolution = encoder.raw_counter = position;
 }
 
 void pxc_init_lreg_first(pxc_axis& axis)
@@ -368,6 +360,11 @@ void pxc_wr_drive_if(pxc_axis& axis, const parid_frame* frame)
     output.whole_units_per_revolution = static_cast<int32_t>(output.load_units / output.motor_revolutions);
     output.units_remainder = static_cast<int32_t>(output.load_units % output.motor_revolutions);
     output.scaling_changes++;
+    // A rest counted in the old revolutions means nothing in the new ones.
+    for (stepper_position* stepper : {&output.stepper, &axis.simulation.stepper}) {
+        stepper->remainder = 0;
+        stepper->output.fraction = 0;
+    }
 }
 
 void cmParId_PARID_SETPOS_OUT_DELAY_US(pxc_axis& axis, const parid_frame* frame)

@@ -1,7 +1,5 @@
 #include "position_loop/actual_position.h"
 
-#include <cstdlib>
-
 #include "axis_state.h"
 
 namespace drive_emulation
@@ -10,18 +8,14 @@ namespace drive_emulation
 namespace
 {
 
-/// Adds the units of one encoder revolution, with the rest that does not make a whole unit yet.
-void add_revolution(encod_rec& encoder, int32_t direction)
+/// Adds the units of encoder revolutions, with the rest that does not make a whole unit yet.
+void add_revolutions(encod_rec& encoder, int32_t revolutions)
 {
-    encoder.revolution_units += direction * encoder.units_per_revolution;
-    encoder.revolution_remainder += direction * encoder.units_remainder;
-    if (encoder.revolution_remainder >= encoder.load_revolutions) {
-        encoder.revolution_remainder -= encoder.load_revolutions;
-        encoder.revolution_units++;
-    } else if (encoder.revolution_remainder < 0) {
-        encoder.revolution_remainder += encoder.load_revolutions;
-        encoder.revolution_units--;
-    }
+    const int64_t rest =
+        encoder.revolution_remainder + int64_t{revolutions} * int64_t{encoder.units_remainder};
+    const int64_t whole = rest / encoder.load_revolutions - (rest % encoder.load_revolutions < 0 ? 1 : 0);
+    encoder.revolution_units += revolutions * encoder.units_per_revolution + static_cast<int32_t>(whole);
+    encoder.revolution_remainder = static_cast<int32_t>(rest - whole * encoder.load_revolutions);
 }
 
 } // namespace
@@ -38,13 +32,13 @@ axis_position pos_inc2unit(const encod_rec& encoder, int32_t increments)
 
 void read_act_position(pxc_axis&, encod_rec& encoder)
 {
-    // A position that falls by more than a cycle can move has completed a revolution.
-    const int32_t moved = encoder.position_in_revolution - encoder.last_position_in_revolution;
+    // What the encoder has moved without a change of its position in the revolution are whole revolutions.
+    const int32_t turned =
+        encoder.last_position_in_revolution + encoder.increments_moved - encoder.position_in_revolution;
     encoder.last_position_in_revolution = encoder.position_in_revolution;
-    if (moved < -encoder.half_increments)
-        add_revolution(encoder, 1);
-    else if (moved > encoder.half_increments)
-        add_revolution(encoder, -1);
+    encoder.increments_moved = 0;
+    if (turned != 0)
+        add_revolutions(encoder, turned / encoder.increments);
 
     axis_position position = pos_inc2unit(encoder, encoder.position_in_revolution);
     advance(position, encoder.offset);

@@ -136,7 +136,8 @@ TEST(Supervision, APowerStageThatDoesNotComeEndsTheSwitchOn)
         uint8_t drive_ready;
         uint16_t error;
     };
-    for (const Case& c : {Case{0, 1, error::drive_not_ok}, Case{1, 0, error::power_stage_not_ready}}) {
+    for (const Case& c : {Case{0, 1, error::drive_not_ok}, Case{1, 0, error::power_stage_not_ready},
+                          Case{0, 0, error::drive_not_ok}}) {
         HardwareBench drive(servo);
         drive.drive16.drive_ok = c.drive_ok;
         drive.inputs.drive_ready = c.drive_ready;
@@ -148,6 +149,8 @@ TEST(Supervision, APowerStageThatDoesNotComeEndsTheSwitchOn)
         EXPECT_TRUE(drive.status() & drive_status::ERROR);
         EXPECT_EQ(drive.inputs.enable, 0);
         EXPECT_EQ(drive.read(parid::drive_error_record).u2(), c.error);
+        const bool both = c.drive_ok == 0 && c.drive_ready == 0;
+        EXPECT_EQ(drive.read(parid::drive_error_record).u2(), both ? error::power_stage_not_ready : 0);
         EXPECT_EQ(drive.read(parid::controller_state).u2(), 0);
     }
 }
@@ -285,6 +288,24 @@ TEST(Stepper, SpreadsUnitsThatDoNotDivideEvenly)
     }
 }
 
+TEST(Stepper, CountsAnewAfterAChangeOfItsScaling)
+{
+    StepperOnParameter drive(200, 100, 7);
+    drive.go_to(20); // a rest of 4/7 units
+    drive.cycle(5);
+    drive.command(parid::controller_power_off);
+    drive.cycle(2);
+    EXPECT_EQ(drive.write(parid::stepper_motor_revs, 1).error(), 0);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    drive.write(parid::position_controller_start_cyclic_set_position, 260);
+    drive.cycle(3);
+    const int start = drive.drive16.set_value;
+    drive.go_to(520);
+    drive.cycle(10);
+    EXPECT_EQ(drive.drive16.set_value - start, 1000); // five revolutions
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);
@@ -356,6 +377,36 @@ TEST(Servo, TellsWhatItsEncoderKnows)
     EXPECT_EQ(data.at<int32_t>(4), 1);
     EXPECT_EQ(data.at<int32_t>(8), 12345); // one unit an increment
     EXPECT_EQ(data.at<int32_t>(24), 10000);
+
+    drive.write(parid::encoder1_increments_per_rev, 1000); // the same counter has other revolutions
+    drive.mailbox(parid::encoder_position_data_block, false);
+    const Answer scaled = drive.mailbox(parid::read_last_block_segment, false);
+    EXPECT_EQ(scaled.at<int32_t>(0), 345);
+    EXPECT_EQ(scaled.at<int32_t>(4), 12);
+    EXPECT_EQ(scaled.at<int32_t>(12), 65); // in the counter's range
+}
+
+/// In simulation nothing keeps the motor from making more than a revolution in a cycle.
+TEST(Servo, KeepsItsPositionInAFastSimulation)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::lag_error_stop, 1e6);
+    drive.write(parid::encoder_units_per_load_revs, 500);
+    drive.write(parid::simulation_command, 258);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    drive.write(parid::start_homing, {0, 0, 0});
+    drive.write(parid::move_speed_positive, 90000);
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {300000, 0}).error(), 0);
+    int32_t farthest = 0;
+    for (int k = 0; k < 400; k++) {
+        const int32_t before = drive.axis().loop.actual_position.units;
+        drive.cycle();
+        farthest = std::max(farthest, drive.axis().loop.actual_position.units - before);
+    }
+    EXPECT_GT(farthest, 1000); // two revolutions
+    EXPECT_NEAR(drive.axis().loop.actual_position.units, 300000, 2);
 }
 
 TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)

@@ -117,6 +117,18 @@ TEST(Homing, FindsItsPlaceFromEverywhere)
         }
 }
 
+/// Without end switches that would turn it round, it must not run away from the switch that it stands on.
+TEST(Homing, TurnsRoundWhenItLeavesTheSwitchOnTheWrongSide)
+{
+    for (uint32_t control = 0; control < 8; control++) {
+        SCOPED_TRACE(testing::Message() << "control bits " << control);
+        Track track(350);
+        track.axis().generator.ignore_limit_switches = 1;
+        ASSERT_EQ(track.home(homing_mode::reference_switch, control).error(), 0);
+        EXPECT_NEAR(track.found_place(), control & edge_negative ? 400 : 300, 2);
+    }
+}
+
 TEST(Homing, TakesTheEdgeOnItsSideOfTheSwitch)
 {
     struct Case
@@ -139,13 +151,15 @@ TEST(Homing, FindsTheReferencePulse)
 {
     struct Case
     {
+        double start;
         double blocked; ///< encoder revolutions
         double mark;
         double distance; ///< behind the blocked way, encoder revolutions
     };
-    for (const Case& c : {Case{0, -1000, 0.4}, Case{0.5, -2000, 0.9}}) {
-        SCOPED_TRACE(testing::Message() << "blocked " << c.blocked);
-        Track track(-600);
+    // The encoder's counter begins anew at 0, between the last mark and its reading.
+    for (const Case& c : {Case{-600, 0, -1000, 0.4}, Case{-600, 0.5, -2000, 0.9}, Case{400, 0, 0, 0.4}}) {
+        SCOPED_TRACE(testing::Message() << "from " << c.start << " blocked " << c.blocked);
+        Track track(c.start);
         track.write(parid::digital_inputs_ignore_limit_switch, 1);
         ASSERT_EQ(track.axis().generator.ignore_limit_switches, 0); // only while the controller is off
         track.axis().generator.ignore_limit_switches = 1;
