@@ -78,12 +78,14 @@ void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode)
 
 bool set_event_command(spf_rec& record, uint16_t command)
 {
-    for (const event_command& known : event_commands)
-        if (command == (record.owner.virtual_axis ? known.virtual_par_id : known.par_id)) {
-            record.event.request = {.par_id = command};
-            record.event.needs_speed = known.needs_speed;
-            return false;
-        }
+    for (const event_command& known : event_commands) {
+        const uint16_t own = record.owner.virtual_axis ? known.virtual_par_id : known.par_id;
+        if (command != known.par_id && command != own)
+            continue;
+        record.event.request = {.par_id = own};
+        record.event.needs_speed = known.needs_speed;
+        return false;
+    }
     return true;
 }
 

@@ -18,7 +18,8 @@ inline constexpr uint32_t always = 3;
 
 /// Arms or disarms.
 void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode);
-/// The command that an event starts; true when it is none for this axis.
+/// The command that an event starts. A virtual axis knows its commands by the numbers of the axis, too. True when there
+/// is none.
 bool set_event_command(spf_rec& record, uint16_t command);
 
 } // namespace drive_emulation

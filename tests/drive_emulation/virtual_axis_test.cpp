@@ -116,6 +116,26 @@ TEST_F(VirtualAxis, StopsOnItsRamps)
     EXPECT_FALSE(drive.status() & drive_status::VAX_EVENT_STOP);
 }
 
+/// The motion library names the command like that of the axis.
+TEST_F(VirtualAxis, StartsByItselfAfterAnEvent)
+{
+    drive.write(parid::function_block_user_i4_variable2, 20);
+    drive.write(parid::vax_basis_movements_event_start_parid_event, parid::function_block_user_i4_variable1);
+    drive.write(parid::vax_basis_movements_event_start_target_position,
+                parid::function_block_user_i4_variable2);
+    EXPECT_EQ(drive.write(parid::vax_basis_movements_event_start_command_parid, parid::start_homing).error(),
+              error::value_not_allowed);
+    int32_t expected = 0;
+    for (uint16_t command : {parid::start_relative_move, parid::vax_start_relative_move}) {
+        EXPECT_EQ(drive.write(parid::vax_basis_movements_event_start_command_parid, command).error(), 0);
+        drive.write(parid::vax_basis_movements_event_start_mode, 1);
+        drive.write(parid::function_block_user_i4_variable1, 1);
+        EXPECT_TRUE(moves());
+        EXPECT_EQ(come_to_rest(), expected += 20);
+        drive.write(parid::function_block_user_i4_variable1, 0);
+    }
+}
+
 TEST_F(VirtualAxis, ContinuesAtItsSpeed)
 {
     drive.write(parid::vax_start_absolute_move, 100000);
