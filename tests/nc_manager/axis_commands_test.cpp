@@ -122,6 +122,39 @@ TEST_F(AxisCommands, AStopOvertakesTheMoveThatHasNotBegun)
     EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
 }
 
+TEST_F(AxisCommands, AStopOvertakesTheMoveWhoseParametersAreOut)
+{
+    drive.on_request = [this](const Request& request) {
+        if (request.par_id == parid::move_deceleration_negative) {
+            EXPECT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+        }
+    };
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncINIT_AND_START), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids(), (ParIds{161, 162, 163, 164, 165, 166, parid::stop_movement}));
+    EXPECT_EQ(axis.movement.subject, ncMOVE_STOP);
+    expect_no_error();
+}
+
+TEST_F(AxisCommands, ARefusedSequenceIsReportedToItsOwner)
+{
+    ParDataObjRequest sequence{.index = 3};
+    axis.service.data_address = &sequence;
+    drive.refusals[parid::sequence_init] = {0, 7402, 0};
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(sequence.error, 1);
+    EXPECT_EQ(sequence.init_done, 0);
+
+    drive.refusals.clear();
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    drive.status_word |= drive_status::SEQUENCE_DONE;
+    drive.cycle(3);
+    EXPECT_EQ(sequence.init_done, 1);
+    EXPECT_EQ(sequence.error, 0);
+}
+
 TEST_F(AxisCommands, TheMovementFollowsTheDriveOnceItHasTakenTheCommand)
 {
     drive.on_request = [this](const Request& request) {

@@ -111,11 +111,18 @@ TEST_F(CamTransfer, LeavesProfilesInModulesToTheIdleTask)
 {
     std::strcpy(request.name, "cam1");
     request.data = nullptr;
-    nc_fifo* queue = nullptr;
     std::vector<uint8_t> ring(12 + 3 * 16);
-    queue = reinterpret_cast<nc_fifo*>(ring.data());
+    auto* queue = reinterpret_cast<nc_fifo*>(ring.data());
     *queue = {0, 12, 12, 60, 16, 0};
     drive.manager.hprio_commands = queue;
+
+    drive.plc.fail("RtkWriteFifo", 7004);
+    ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
+    drive.cycle();
+    EXPECT_EQ(drive.axis().message.shown.number, error::idle_message_failed);
+    EXPECT_EQ(request.error, 1);
+    EXPECT_EQ(queue->write_offset, 12) << "the idle task must not serve it later";
+
     ASSERT_EQ(drive.act(ncCAM_DATA, ncDOWNLOAD), action_status::accepted);
     drive.cycle();
     EXPECT_EQ(queue->write_offset, 28);

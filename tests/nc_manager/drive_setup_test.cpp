@@ -97,6 +97,56 @@ TEST_F(DriveSetup, AutotuningHoldsTheOverride)
     EXPECT_EQ(drive.requests.back().value<uint16_t>(), 3000);
 }
 
+TEST_F(DriveSetup, DoesNotBeginAfterAStop)
+{
+    for (const uint16_t subject : {ncSETUP, ncMOVE}) {
+        drive.requests.clear();
+        axis.setup_phasing.mode = 1;
+        ASSERT_EQ(start(setup_kind::phasing), action_status::accepted);
+        ASSERT_EQ(drive.act(subject, ncSTOP), action_status::accepted);
+        ASSERT_TRUE(drive.finish());
+        EXPECT_EQ(drive.requests.size(), 1u) << "only the stop";
+        EXPECT_EQ(axis.setup.active, 0);
+        EXPECT_EQ(axis.setup_phasing.error, 1);
+        EXPECT_EQ(axis.setup_phasing.running_mode, 0);
+    }
+}
+
+TEST_F(DriveSetup, IsClosedByWhatTheDriveSaysAfterAStop)
+{
+    set_state(runs);
+    axis.setup_phasing.mode = 1;
+    ASSERT_EQ(start(setup_kind::phasing), action_status::accepted);
+    drive.cycle(2); // in the middle of the list
+    ASSERT_EQ(drive.act(ncSETUP, ncSTOP), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    const Request& stop = drive.requests[2];
+    EXPECT_EQ(stop.par_id, parid::identification_command);
+    EXPECT_EQ(stop.value<uint16_t>(), ncSTOP);
+    set_state(failed);
+    poll();
+    poll();
+    EXPECT_EQ(axis.setup.active, 0);
+    EXPECT_EQ(axis.setup_phasing.error, 1);
+    EXPECT_EQ(record.identification_running, 0);
+}
+
+TEST_F(DriveSetup, LeavesTheControllerModeToTheNextInitialisation)
+{
+    constexpr uint16_t measure_only = 31;
+    axis.setup_controller.mode = measure_only;
+    drive.set_value(parid::identification_quality, 1.0f);
+    ASSERT_EQ(start(setup_kind::controller), action_status::accepted);
+    axis.controller.mode = controller_mode::u_f;
+    ASSERT_TRUE(drive.finish());
+    poll();
+    ASSERT_EQ(axis.setup_controller.done, 1);
+    drive.requests.clear();
+    ASSERT_EQ(drive.act(ncCONTROLLER, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids().front(), parid::controller_mode) << "the drive does not have it yet";
+}
+
 TEST_F(DriveSetup, NeedsAMode)
 {
     axis.setup_ripple.mode = 0;

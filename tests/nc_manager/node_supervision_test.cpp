@@ -123,6 +123,50 @@ TEST(CommandReset, DropsACommandThatIsStillBeingPrepared)
     EXPECT_EQ(axis.command_flags, 0);
 }
 
+/// What waits for a drive that is started again is told so, and can be asked for anew afterwards.
+TEST(CommandReset, ReportsWhatItDrops)
+{
+    ManagedDrive drive;
+    DRX40AXIS_typ& axis = drive.axis();
+    nc_axis_record& record = *drive.axis_object.axis_record;
+    const auto restart = [&] {
+        drive.silent = true;
+        drive.cycle(3);
+        ResetCommandNcMod(drive.manager, drive.node);
+        forget_commands(drive.manager, drive.node);
+        set_net_phase(drive.node, 1);
+        drive.silent = false;
+        drive.cycle();
+        set_net_phase(drive.node, 90);
+    };
+
+    ParDataObjRequest sequence{.index = 3};
+    axis.service.data_address = &sequence;
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish()); // accepted, but not yet reported by the drive
+    restart();
+    EXPECT_EQ(sequence.error, 1);
+    EXPECT_EQ(record.sequence_busy, 0);
+
+    axis.setup_phasing.mode = 1;
+    ASSERT_EQ(drive.act(ncSETUP + setup_kind::phasing, ncSTART), action_status::accepted);
+    restart();
+    EXPECT_EQ(axis.setup_phasing.error, 1);
+    EXPECT_EQ(axis.setup.active, 0);
+
+    drive.module_object.hprio_lock = 1; // a long transfer: the set-up results wait for its end
+    ASSERT_EQ(drive.act(ncSETUP, ncSAVE), action_status::accepted);
+    restart();
+    EXPECT_EQ(axis.setup.error, 1);
+    EXPECT_EQ(record.setup_save_running, 0);
+
+    drive.status_word |= drive_status::HOMED;
+    ASSERT_EQ(drive.act(ncHOMING, ncSTART), action_status::accepted);
+    restart();
+    drive.cycle(3);
+    EXPECT_EQ(axis.homing.homed, 1) << "the drive still has its old home position";
+}
+
 TEST(CommandReset, LeavesNothingBehind)
 {
     ManagedDrive drive;

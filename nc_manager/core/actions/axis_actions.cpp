@@ -167,7 +167,7 @@ outcome start_homing(const action_call& call)
         return answer(action_status::busy);
     axis_of(call).homing.homed = 0;
     if (is_axis(call.object))
-        call.object.axis_record->homing_request = 10; // accepted: the old home position no longer counts
+        call.object.axis_record->homing_request = homing_request::accepted;
     if (call.action == ncINIT_AND_START) {
         clear_group(call, ncHOMING);
         call.object.command_substep = parameters_first;

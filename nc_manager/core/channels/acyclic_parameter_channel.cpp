@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace nc_manager
 {
@@ -60,11 +61,11 @@ void trace_request(const drive_node& node, uint8_t channel)
     trace_frame(node, code, acyclic.request, acyclic.trace_value, channel);
 }
 
-void trace_response(const drive_node& node, const acyc_par_frame& response, uint8_t channel)
+void trace_response(const drive_node& node, const acyc_par_frame& response, uint8_t value, uint8_t channel)
 {
     const uint32_t code = response.command & write_request ? node.trace_code.acyclic_write_response
                                                            : node.trace_code.acyclic_read_response;
-    trace_frame(node, code, response, node.acyclic.trace_value, channel);
+    trace_frame(node, code, response, value, channel);
 }
 
 /// Segments of data blocks would fill the trace while drives are loaded, the polling of a recorder all the time.
@@ -83,7 +84,7 @@ void trace_recorder_status(drive_node& node, uint8_t channel)
     const uint8_t status = node.acyclic.response.data[0];
     uint8_t& last = node.channel_state[channel].last_trace_status;
     if (status != last)
-        trace_response(node, node.acyclic.response, channel);
+        trace_response(node, node.acyclic.response, node.acyclic.trace_value, channel);
     last = status;
 }
 
@@ -99,7 +100,7 @@ void trace_answer(drive_node& node, uint8_t channel)
     } else if (acyclic.par_id == parid::drive_identification && failed && acyclic.error_number == 1) {
         // Older drives don't know this parameter: that is no error.
         acyc_par_frame plain{acyclic.response.sequence, acyclic.response.command, acyclic.par_id, {}};
-        trace_response(node, plain, channel);
+        trace_response(node, plain, acyclic.trace_value, channel);
         return;
     } else if (acyclic.par_id == parid::write_block_segment && !node.acyclic_trace) {
         return;
@@ -107,7 +108,7 @@ void trace_answer(drive_node& node, uint8_t channel)
         trace_recorder_status(node, channel);
         return;
     }
-    trace_response(node, acyclic.response, channel);
+    trace_response(node, acyclic.response, acyclic.trace_value, channel);
 }
 
 void take_answer(drive_node& node)
@@ -381,19 +382,24 @@ void nc_net_AcycMultiRead(drive_node& node, uint8_t channel)
     acyc_par_frame answer{};
     if (receive_frame(node, channel, answer, error_answer_size) != 0)
         return;
-    trace_response(node, answer, channel);
-    for (channel_multi_request& own : node.multi.channel) {
-        if (!own.pending || own.request.sequence != answer.sequence)
-            continue;
-        own.pending = 0;
-        --node.multi.outstanding;
-        own.response_par_id = answer.par_id;
-        nc_err_rec error{};
-        if (answer.par_id == error_answer)
-            read_error_answer(answer.data, error);
-        own.error_number = error.number;
-        own.error_info = error.info;
+    const auto first = std::begin(node.multi.channel);
+    const auto own =
+        std::find_if(first, std::end(node.multi.channel), [&](const channel_multi_request& request) {
+            return request.pending && request.request.sequence == answer.sequence;
+        });
+    if (own == std::end(node.multi.channel)) {
+        trace_response(node, answer, 0, channel);
+        return;
     }
+    trace_response(node, answer, own->trace_value, static_cast<uint8_t>(own - first));
+    own->pending = 0;
+    --node.multi.outstanding;
+    own->response_par_id = answer.par_id;
+    nc_err_rec error{};
+    if (answer.par_id == error_answer)
+        read_error_answer(answer.data, error);
+    own->error_number = error.number;
+    own->error_info = error.info;
 }
 
 bool nc_net_AcycMultiResp(drive_node& node, nc_err_rec& error, request_type type, uint8_t channel)

@@ -176,9 +176,9 @@ void start_automatic_commands(const global_block& manager, drive_node& node, uin
         axis.hprio_state = command_state::live_sign;
         queue_hprio_command(node, axis);
     }
-    if (axis.axis_record->homing_request == 1 &&
+    if (axis.axis_record->homing_request == homing_request::results_wanted &&
         start_automatically(manager, node, axis, command_state::read_homing_results))
-        axis.axis_record->homing_request = 2;
+        axis.axis_record->homing_request = homing_request::reading;
     update_override(manager, node, axis);
     update_override(manager, node, virtual_axis);
     poll_identification(manager, node, axis);

@@ -27,20 +27,14 @@ constexpr movement_bits virtual_axis_bits{drive_status::VAX_TARGET_REACHED, driv
 
 void follow_homing(const nc_object& object, uint32_t word)
 {
-    enum : uint8_t
-    {
-        none,
-        read_results,
-        running = 20
-    };
     axis_homing& homing = axis_structure(object).homing;
     uint8_t& request = object.axis_record->homing_request;
     if (!has(word, drive_status::HOMED))
         homing.homed = 0;
-    else if (request == none)
+    else if (request == homing_request::none)
         homing.homed = 1;
-    else if (request == running)
-        request = read_results;
+    else if (request == homing_request::running)
+        request = homing_request::results_wanted;
 }
 
 void follow_movement(nc_status_block& status, const nc_object& object, const movement_bits& bits)

@@ -104,25 +104,13 @@ void write_failed(const drive_node& node, nc_object& object)
     }
 }
 
-/// A sequence that the drive could not write ends without its "done" bit.
-void end_failed_sequence(nc_object& object)
-{
-    nc_axis_record& record = *object.axis_record;
-    if (!record.sequence_starting)
-        return;
-    if (record.sequence)
-        record.sequence->error = 1;
-    record.sequence_starting = 0;
-    record.sequence_busy = 0;
-}
-
 void take_error_record(drive_node& node, nc_object& object, uint16_t par_id)
 {
     nc_err_rec& error = channel_of(node, object).error;
     error.par_id = par_id;
     read_error_answer(slot_of(node, object).input.response.data, error);
-    if (error.number == error::sequence_write_failed)
-        end_failed_sequence(object);
+    if (error.number == error::sequence_write_failed && object.axis_record->sequence_starting)
+        fail_sequence(object); // it ends without its "done" bit
     if (error.number != 0)
         write_and_clear_ncobj_cmd_err_rec(node, object);
     error = no_error;
@@ -182,7 +170,7 @@ progress cmd_read_homing_status(drive_node& node, nc_object& object)
         switch (read_parameter(node, object, object.command_step, par_id)) {
         case transfer::waiting: return busy;
         case transfer::failed:
-            object.axis_record->homing_request = 0; // the home position itself is valid
+            object.axis_record->homing_request = homing_request::none; // the home position itself is valid
             return finished;
         case transfer::done: break;
         }
@@ -194,7 +182,7 @@ progress cmd_read_homing_status(drive_node& node, nc_object& object)
         }
         std::copy_n(answer, sizeof homing.offset, reinterpret_cast<uint8_t*>(&homing.offset));
         homing.homed = 1;
-        object.axis_record->homing_request = 0;
+        object.axis_record->homing_request = homing_request::none;
         return finished;
     }
 }
@@ -215,7 +203,7 @@ progress cmd_par_sequ_init(drive_node& node, nc_object& object)
         record.sequence_starting = 1;
         record.sequence_countdown = 1;
         break;
-    case transfer::failed: record.sequence_busy = 0; break;
+    case transfer::failed: fail_sequence(object); break;
     }
     return finished;
 }

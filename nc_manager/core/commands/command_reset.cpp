@@ -28,7 +28,6 @@ void trace_busy(const drive_node& node, const nc_object& object, uint16_t info, 
 /// Whoever waits for the end of a command that is dropped learns that it has failed.
 void report_dropped(const drive_node& node, nc_object& object)
 {
-    nc_axis_record& record = *object.axis_record;
     switch (object.command_state) {
     case command_state::service:
     case command_state::service_text: object.service_part->answer = service_answer::error; break;
@@ -42,10 +41,14 @@ void report_dropped(const drive_node& node, nc_object& object)
         if (auto* request = static_cast<NetCouplingRequest*>(request_of(object).data_address))
             request->error = 1;
         break;
-    case command_state::start_sequence:
-        record.sequence_busy = 0;
-        if (record.sequence)
-            record.sequence->error = 1;
+    case command_state::start_sequence: fail_sequence(object); break;
+    case command_state::error_reaction: axis_structure(object).error_reaction.error = 1; break;
+    case command_state::global_save: object.par_module_part->error = 1; break;
+    case command_state::setup: abandon_setup(object); break;
+    case command_state::start_homing:
+    case command_state::read_homing_results:
+        object.axis_record->homing_request = homing_request::none; // the drive knows whether it has a home
+        report_command_error(node, object);
         break;
     default: report_command_error(node, object); break;
     }
@@ -64,6 +67,13 @@ void drop_waiting_transfer(nc_object& requester)
     transfer.kind = transfer_kind::none;
 }
 
+void drop_waiting_setup_save(nc_axis_record& record)
+{
+    if (record.setup_structure)
+        record.setup_structure->setup.error = 1;
+    end_setup_save(record);
+}
+
 void reset_module_object(drive_node& node, nc_object& object)
 {
     ResetCommandModObj(object.command_lock, object.command_flags);
@@ -73,6 +83,8 @@ void reset_module_object(drive_node& node, nc_object& object)
         drop_waiting_transfer(axis_of(node, object.channel));
     if (word & module_command_word::transfer_for_virtual_axis)
         drop_waiting_transfer(virtual_axis_of(node, object.channel));
+    if (word & module_command_word::save_setup)
+        drop_waiting_setup_save(*axis_of(node, object.channel).axis_record);
     word &= module_command_word::poll_status | module_command_word::upload_pending;
 }
 
@@ -80,6 +92,8 @@ void reset_axis(const drive_node& node, nc_object& object)
 {
     if (object.command_lock && (object.command_flags & command_flag::requested))
         report_dropped(node, object);
+    if (object.axis_record->sequence_starting)
+        fail_sequence(object); // the drive will not report its end
     ResetCommand(object.command_lock, object.command_flags, object.command_step);
     ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
 }

@@ -98,6 +98,15 @@ void restore_movement(nc_object& object)
     axis_structure(object).movement = {object.axis_record->saved_subject, object.axis_record->saved_detail};
 }
 
+void fail_sequence(nc_object& object)
+{
+    nc_axis_record& record = *object.axis_record;
+    if (record.sequence)
+        record.sequence->error = 1;
+    record.sequence_starting = 0;
+    record.sequence_busy = 0;
+}
+
 void report_command_done(const drive_node& node, nc_object& object)
 {
     if (node.library_present)

@@ -13,6 +13,16 @@
 namespace nc_manager
 {
 
+/// `nc_axis_record::homing_request`: a homing counts when the drive has reported it and its results have been read.
+namespace homing_request
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t results_wanted = 1;
+inline constexpr uint8_t reading = 2;
+inline constexpr uint8_t accepted = 10;
+inline constexpr uint8_t running = 20;
+} // namespace homing_request
+
 /// What a command answers to each call.
 enum progress : uint8_t
 {
@@ -99,6 +109,9 @@ turn take_turn(drive_node& node, nc_object& object);
 /// The movement that the object showed before the current command.
 void save_movement(nc_object& object);
 void restore_movement(nc_object& object);
+
+/// The parameter sequence that is being initialised has failed: whoever waits for it learns that.
+void fail_sequence(nc_object& object);
 
 /// For the motion library, which waits for these bytes.
 void report_command_done(const drive_node& node, nc_object& object);

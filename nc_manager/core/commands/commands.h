@@ -102,6 +102,8 @@ progress cmd_service(drive_node& node, nc_object& object);
 progress cmd_ax_setup(drive_node& node, nc_object& object);
 progress cmd_ax_setup_save(drive_node& node, nc_object& object);
 progress cmd_read_pident_state(drive_node& node, nc_object& object);
+/// The set-up function of the object's command has not begun and will not: it shows an error.
+void abandon_setup(nc_object& object);
 
 // Coupling of drives over the network.
 progress cmd_drx_par_nw_coupl(drive_node& node, nc_object& object);

@@ -152,17 +152,9 @@ progress refuse_second_setup(drive_node& node, nc_object& object, DRX40AXIS_typ&
     return finished;
 }
 
-progress fail_setup(nc_object& object, DRX40AXIS_typ& axis)
+progress fail_setup(nc_object& object)
 {
-    nc_axis_record& record = *object.axis_record;
-    const setup_function& own = function_of(kind_of(object));
-    record.setup_kind = 0;
-    record.setup_running_mode = 0;
-    record.setup_structure = nullptr;
-    axis.setup.active = 0;
-    axis.setup.kind = 0;
-    set_error(axis, own);
-    set_running_mode(axis, own, 0);
+    abandon_setup(object);
     return finished;
 }
 
@@ -189,9 +181,11 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
     case first_call:
         if (record.identification_running || record.setup_save_running)
             return refuse_second_setup(node, object, axis);
+        if (!(status_of(node, object).setup_active & object.object_bit))
+            return fail_setup(object); // a stop has come first
         if (own.mode != none && field_at<uint16_t>(axis, own.mode) == 0) {
             write_err_rec_cmd(node, object, error::setup_mode_zero, 0);
-            return fail_setup(object, axis);
+            return fail_setup(object);
         }
         list.clear();
         object.command_substep = fetch_table;
@@ -203,7 +197,7 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
             if (fetched == transfer::waiting)
                 return busy;
             if (fetched == transfer::failed)
-                return fail_setup(object, axis);
+                return fail_setup(object);
         } else {
             own.build(list, axis);
         }
@@ -225,7 +219,7 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
     if (list.result)
         setup_started(object, axis);
     else if (status_of(node, object).setup_active & object.object_bit)
-        return fail_setup(object, axis);
+        return fail_setup(object);
     else
         record.identification_running = 1; // a stop has ended it: the drive's state closes it
     return finished;
@@ -266,18 +260,29 @@ uint32_t answered_word(drive_node& node, const nc_object& object)
 progress end_identification(nc_object& object, DRX40AXIS_typ& axis, const setup_function& function,
                             bool succeeded)
 {
-    if (!succeeded) {
-        set_error(axis, function);
-    } else {
+    if (succeeded)
         set_done(axis, function);
-        if (function.kind == setup_kind::controller)
-            object.axis_record->sent_controller_mode = axis.controller.mode;
-    }
+    else
+        set_error(axis, function);
     close_setup(object, axis);
     return finished;
 }
 
 } // namespace
+
+void abandon_setup(nc_object& object)
+{
+    nc_axis_record& record = *object.axis_record;
+    DRX40AXIS_typ& axis = structure_of(object);
+    const setup_function& own = function_of(kind_of(object));
+    record.setup_kind = 0;
+    record.setup_running_mode = 0;
+    record.setup_structure = nullptr;
+    axis.setup.active = 0;
+    axis.setup.kind = 0;
+    set_error(axis, own);
+    set_running_mode(axis, own, 0);
+}
 
 progress cmd_ax_setup(drive_node& node, nc_object& object)
 {

@@ -64,17 +64,6 @@ void end_transfer(nc_axis_record& record, nc_transfer& transfer)
     transfer.kind = transfer_kind::none;
 }
 
-void end_setup_save(nc_axis_record& record)
-{
-    if (record.setup_structure) {
-        record.setup_structure->setup.active = 0;
-        record.setup_structure->setup.kind = 0;
-    }
-    record.setup_save_running = 0;
-    record.identification_running = 0;
-    record.setup_structure = nullptr;
-}
-
 void finish_hprio_command(nc_object& object)
 {
     module_command& command = command_of(object);
@@ -276,6 +265,17 @@ void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requ
         mod_command_execute(manager, node, object);
 }
 
+void end_setup_save(nc_axis_record& record)
+{
+    if (record.setup_structure) {
+        record.setup_structure->setup.active = 0;
+        record.setup_structure->setup.kind = 0;
+    }
+    record.setup_save_running = 0;
+    record.identification_running = 0;
+    record.setup_structure = nullptr;
+}
+
 void release_hprio_block(nc_object& object)
 {
     module_command& command = command_of(object);
@@ -301,21 +301,24 @@ void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& n
         return;
     }
 
+    nc_fifo& queue = *manager.hprio_commands;
+    const nc_fifo before = queue;
     void* record = nullptr;
     uint16_t next = 0;
-    if (nc_fifo_get_p_wr_data(*manager.hprio_commands, record, next)) {
+    if (nc_fifo_get_p_wr_data(queue, record, next)) {
         refuse(error::hprio_fifo_full, 0);
         return;
     }
     *static_cast<nc_idle_msg*>(record) = {idle_job::hprio_module_command, idle_argument(&node).value,
                                           idle_argument(&object).value,
                                           idle_argument(object.user_structure).value};
-    manager.hprio_commands->write_offset = next;
+    queue.write_offset = next;
     if (manager.hprio_message_posted)
         return;
     manager.hprio_message_posted = 1;
     if (const uint16_t status = postIdleMessage(manager, idle_job::hprio_module_command)) {
         manager.hprio_message_posted = 0;
+        queue = before; // else the next message would bring this command back
         refuse(error::idle_message_failed, status);
     }
 }

@@ -61,6 +61,9 @@ void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requ
 /// Passes the urgent command of a module object on.
 void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& node, nc_object& object);
 
+/// The axis may start set-up functions and save results again.
+void end_setup_save(nc_axis_record& record);
+
 /// Ends the urgent command: the module object may take the next transfer.
 void release_hprio_block(nc_object& object);
 

@@ -37,7 +37,7 @@ void hand_over_to_drive(nc_status_block& status, uint8_t object_bit)
 progress give_up_start(drive_node& node, nc_object& object)
 {
     if (is_homing(object))
-        object.axis_record->homing_request = 0;
+        object.axis_record->homing_request = homing_request::none;
     nc_status_block& status = status_of(node, object);
     if (!(status.stop_requested & object.object_bit))
         restore_movement(object);
@@ -49,7 +49,7 @@ progress give_up_start(drive_node& node, nc_object& object)
 progress stopped_before_start(nc_object& object)
 {
     if (is_homing(object))
-        object.axis_record->homing_request = 0;
+        object.axis_record->homing_request = homing_request::none;
     return finished;
 }
 
@@ -112,7 +112,8 @@ start_request move_start(const nc_object& object)
 void homing_started(nc_object& object)
 {
     if (is_axis(object)) {
-        object.axis_record->homing_request = 20; // the drive's status word tells when it is done
+        // The drive's status word tells when it is done.
+        object.axis_record->homing_request = homing_request::running;
         return;
     }
     DRX40AXIS_typ& axis = axis_structure(object);
@@ -122,8 +123,12 @@ void homing_started(nc_object& object)
 
 progress start_movement(drive_node& node, nc_object& object)
 {
-    if (!object.command_step && !start_is_pending(node, object))
-        return stopped_before_start(object);
+    if (!object.command_step) {
+        if (take_turn(node, object) == turn::given_away)
+            return busy;
+        if (!start_is_pending(node, object))
+            return stopped_before_start(object);
+    }
 
     const start_request request = is_homing(object) ? homing_start(object) : move_start(object);
     switch (write_parameter(node, object, object.command_step, request.par_id, request.data)) {
@@ -226,6 +231,7 @@ void end_stop(drive_node& node, nc_object& object)
 {
     nc_status_block& status = status_of(node, object);
     const uint8_t own = object.object_bit;
+    status.setup_active &= ~own; // what has not begun does not begin any more
     if (object.hprio_state == command_state::setup_stop) {
         status.identification_stop &= ~own;
         return;

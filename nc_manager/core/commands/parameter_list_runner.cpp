@@ -26,11 +26,13 @@ bool place(drive_node& node, nc_object& object, request_type type, const paramet
 
 void take_value(drive_node& node, nc_object& object, request_type type, const parameter_entry& entry)
 {
+    const uint8_t* value = entry.value;
     if (type == read_request) {
-        std::memcpy(entry.destination, slot_of(node, object).input.response.data, entry.length);
-    } else if (entry.par_id == parid::controller_mode && is_axis(object)) {
-        object.axis_record->sent_controller_mode = entry.value[0];
+        value = slot_of(node, object).input.response.data;
+        std::memcpy(entry.destination, value, entry.length);
     }
+    if (entry.par_id == parid::controller_mode && is_axis(object))
+        object.axis_record->sent_controller_mode = value[0]; // the mode that the drive has now
 }
 
 /// False = the list ends here.
