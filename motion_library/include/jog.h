@@ -24,7 +24,7 @@ struct MC_KQ_JogVelocity_typ
     bool ErrorLatch;
     uint8_t reserved_43;
     uint16_t ErrorNumber;
-    uint8_t Direction;
+    uint8_t reserved_46;
     uint8_t State;
     uint8_t Halting;
     bool Active;
@@ -70,8 +70,7 @@ struct MC_KQ_JogLimitPosition_typ
     bool ErrorLatch;
     uint8_t reserved_59;
     uint16_t ErrorNumber;
-    uint8_t reserved_62;
-    uint8_t Direction;
+    uint8_t reserved_62[2];
     uint8_t State;
     uint8_t Halting;
     uint8_t Token;
@@ -81,7 +80,7 @@ struct MC_KQ_JogLimitPosition_typ
     float DecelerationLatch;
     int32_t TargetSent;
     int32_t StartBase;
-    int32_t TargetBase;
+    uint8_t reserved_88[4];
     uint16_t DeferredError;
     bool Active;
     uint8_t reserved_95;
@@ -131,9 +130,7 @@ struct MC_KQ_JogTargetPosition_typ
     float VelocityLatch;
     float AccelerationLatch;
     float DecelerationLatch;
-    int32_t StartBase;
-    int32_t TargetBase;
-    int32_t TargetSent;
+    uint8_t reserved_76[12];
     uint16_t DeferredError;
     uint8_t reserved_90[2];
     bool Enable;         ///< in

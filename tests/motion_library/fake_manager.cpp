@@ -212,8 +212,16 @@ uint16_t FakeManager::accept(DRX40AXIS_typ& axis, uint16_t subject, uint16_t act
     nc_service_req& service = axis.service;
     const auto next_cycle = [this](auto answer) { answers_.push_back(answer); };
 
-    if (subject == ncPAR_LIST) {
+    if (subject == ncPAR_LIST && action == ncREAD) {
+        take_read_list(axis, fb_id);
+    } else if (subject == ncPAR_LIST) {
         take_list(axis, action, fb_id);
+    } else if (subject == ncDATA_BLOCK) {
+        axis.data_block.done = axis.data_block.error = 0;
+        next_cycle([this, &block = axis.data_block] {
+            std::memcpy(block.buffer, &position_data, block.buffer_length);
+            block.done = 1;
+        });
     } else if (subject == ncSERVICE && action == ncINFO) {
         const auto type = types.find(service.par_id);
         service.answer = type != types.end() ? type->second.first : 7;
@@ -244,7 +252,9 @@ uint16_t FakeManager::accept(DRX40AXIS_typ& axis, uint16_t subject, uint16_t act
         });
     } else if (subject == ncHOMING) {
         axis.homing.homed = 0;
-        next_cycle([&axis] {
+        next_cycle([this, &axis] {
+            if (home)
+                home(axis);
             axis.homing.homed = 1;
             axis.head.nc_object->module->channel[axis.head.channel].status_block->status_word |= 0x200;
         });
@@ -281,6 +291,29 @@ void FakeManager::take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id
         header.done = end == ListEnd::done;
         header.error = end == ListEnd::error;
         header.refused = end == ListEnd::refused;
+        header.processed = count;
+    });
+}
+
+/// Only the position data are read with a list: their length, then one segment after the other.
+void FakeManager::take_read_list(DRX40AXIS_typ& axis, uint16_t fb_id)
+{
+    auto& header = *static_cast<McObjParArray*>(axis.service.data_address);
+    const auto* entry = static_cast<const par_entry_address*>(header.entries);
+    const uint32_t count = header.length / sizeof(*entry);
+    lists.push_back({&axis, ncREAD, fb_id, header.flagWord, header.mode, {}});
+    for (uint32_t i = 0; i < count; ++i)
+        lists.back().entries.push_back({entry[i].par_id, {}});
+
+    header.processed = 0;
+    header.done = header.error = header.refused = 0;
+    answers_.push_back([this, &header, entry, count, end = list_end] {
+        constexpr size_t segment = 6;
+        const auto* data = reinterpret_cast<const uint8_t*>(&position_data);
+        for (uint32_t i = 1; i < count; ++i)
+            std::memcpy(entry[i].value, data + (i - 1) * segment, segment);
+        header.done = end == ListEnd::done;
+        header.error = end == ListEnd::error;
         header.processed = count;
     });
 }

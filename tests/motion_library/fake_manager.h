@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <cstring>
 #include <deque>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -118,8 +119,10 @@ public:
     } list_end = ListEnd::done;
     std::map<uint16_t, int32_t> parameters; ///< what the drive answers
     std::map<uint16_t, std::pair<uint16_t, uint16_t>>
-        types;                ///< type code and length of parameters, else 7 and 4
-    uint16_t list_status = 0; ///< answer of `ncalloc` for the manager's own record
+        types;                                          ///< type code and length of parameters, else 7 and 4
+    motion_library::EncoderData position_data = {};     ///< of the encoder that is asked for
+    std::function<void(DRX40AXIS_typ&)> home = nullptr; ///< what the drive does in a homing
+    uint16_t list_status = 0;                           ///< answer of `ncalloc` for the manager's own record
 
     bench::Controller controller;
     MC_NC_LIST nc_list = {};
@@ -142,6 +145,7 @@ private:
     static uint16_t act(nc_object* object, uint16_t subject, uint16_t action, uint16_t fb_id);
     uint16_t accept(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action, uint16_t fb_id);
     void take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id);
+    void take_read_list(DRX40AXIS_typ& axis, uint16_t fb_id);
     void add_channel(nc_module& node, Channel& channel, uint16_t index, const FakeNode& description);
 
     std::deque<Channel> channels_;

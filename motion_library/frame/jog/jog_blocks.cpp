@@ -67,7 +67,6 @@ void for_each_member(JogBlock& jog, Block& block, Copy copy)
     MEMBER(DriveTarget);
     MEMBER(Direction);
     MEMBER(StartBase);
-    MEMBER(TargetBase);
     MEMBER(TargetSent);
 #undef MEMBER
 }

@@ -40,7 +40,6 @@ struct Jog : BlockCall<JogBlock>
     bool needs_period() const { return fb_id() == fb_id::MC_KQ_JogTargetPosition; }
     /// The running command ends at a position.
     bool has_target() const { return has_limits() || block.GoToTargetLatch; }
-    bool periodic() const { return object().modulo.period != 0; }
 
     bool pressed() const { return block.Enable && block.JogPositive != block.JogNegative; }
     bool commands_axis() const { return object().cmdFbId == fb_id() && object().cmdCounter == block.Token; }
@@ -90,7 +89,7 @@ uint16_t take_positions(Jog& jog)
     JogBlock& block = jog.block;
     const ModuloRecord& position = jog.object().modulo;
     if (jog.needs_period()) {
-        if (!jog.periodic())
+        if (position.period == 0)
             return error::no_period;
         const bool inside = to_drive_position(position, block.TargetPosition, block.DriveTarget) &&
                             block.DriveTarget >= 0 &&
@@ -98,7 +97,7 @@ uint16_t take_positions(Jog& jog)
         return inside ? 0 : error::target_outside_period;
     }
     if (jog.has_limits()) {
-        block.StartBase = jog.periodic() ? position_of(position).base : 0;
+        block.StartBase = position.period != 0 ? position_of(position).base : 0;
         const bool in_order = block.FirstPosition < block.LastPosition &&
                               to_drive_position(position, block.FirstPosition, block.FirstLimit) &&
                               to_drive_position(position, block.LastPosition, block.LastLimit);
@@ -247,38 +246,28 @@ bool find_limit(Jog& jog)
     const int64_t here = int64_t{jog.axis().status.position} - block.StartBase;
     if (block.PositiveLatch ? here > block.LastLimit : here < block.FirstLimit)
         return false;
-    block.TargetBase = jog.periodic() ? position_of(jog.object().modulo).base : 0;
-    const int64_t target = int64_t{block.PositiveLatch ? block.LastLimit : block.FirstLimit} +
-                           block.StartBase - block.TargetBase;
+    const int64_t target =
+        int64_t{block.PositiveLatch ? block.LastLimit : block.FirstLimit} + block.StartBase;
     block.TargetSent = static_cast<int32_t>(target);
-    block.Direction = move_direction::beyond_period;
     return block.TargetSent == target;
 }
 
-bool find_way(Jog& jog)
-{
-    JogBlock& block = jog.block;
-    if (jog.has_limits())
-        return find_limit(jog);
-    block.Direction = block.PositiveLatch ? move_direction::positive : move_direction::negative;
-    block.TargetSent = block.DriveTarget;
-    return true;
-}
-
+/// A limit is always the same position of the drive. Within the period, the drive would look for it from where the axis
+/// can stop, and that may be the next period already.
 void add_start(ParameterList& list, Jog& jog)
 {
     McObj& object = jog.object();
-    const JogBlock& block = jog.block;
-    const StartValue target = {.value = block.TargetSent, .mode = 0};
-    if (!jog.has_target()) {
-        const Slot slot = block.PositiveLatch ? Slot::start_positive : Slot::start_negative;
-        list.set(par_id(object, slot), start_speed(block.DriveVelocity));
-    } else if (jog.periodic()) {
+    JogBlock& block = jog.block;
+    if (jog.has_limits()) {
+        list.set(par_id(object, Slot::start_absolute), StartValue{.value = block.TargetSent, .mode = 0});
+    } else if (block.GoToTargetLatch) {
+        block.Direction = block.PositiveLatch ? move_direction::positive : move_direction::negative;
         list.set_changed(par_id(object, Slot::period_direction), block.Direction,
                          object.startShadow.periodDirection);
-        list.set(par_id(object, Slot::start_in_period), target);
+        list.set(par_id(object, Slot::start_in_period), StartValue{.value = block.DriveTarget, .mode = 0});
     } else {
-        list.set(par_id(object, Slot::start_absolute), target);
+        const Slot slot = block.PositiveLatch ? Slot::start_positive : Slot::start_negative;
+        list.set(par_id(object, slot), start_speed(block.DriveVelocity));
     }
 }
 
@@ -316,7 +305,7 @@ Step start(Jog& jog)
     ParameterList list(block.AxisLatch, block.ListLockKey);
     if (!list)
         return Step::wait;
-    if (!find_way(jog))
+    if (jog.has_limits() && !find_limit(jog))
         return jog.stop_with(error::input_parameter_invalid);
     add_speeds_to_target(list, object, values);
     add_accelerations(list, object, values);
@@ -366,8 +355,10 @@ void note_command(Jog& jog)
     if (!jog.has_target())
         (block.PositiveLatch ? object.shadow.shadowSpeedPos : object.shadow.shadowSpeedNeg) =
             block.DriveVelocity;
-    else if (!jog.periodic())
-        set_commanded_target(object, 0, block.TargetSent);
+    if (jog.has_limits()) {
+        const PeriodicPosition target = split_position(block.TargetSent, object.modulo.period);
+        set_commanded_target(object, target.base, target.inside);
+    }
 
     object.axisState = jog.has_target() ? state_discrete_motion : state_continuous_motion;
     object.cmdFbId = jog.fb_id();
@@ -410,13 +401,13 @@ Step wait_for_list(Jog& jog)
     if (object.moveFbId != jog.fb_id()) // stopped or switched off meanwhile
         return jog.abort();
     note_command(jog);
-    if (jog.has_target() && jog.periodic())
+    if (block.GoToTargetLatch)
         return jog.go(reading_target, Step::wait);
     jog.release_list();
     return jog.go(ready, Step::wait);
 }
 
-/// On a periodic axis the drive chooses the period of the target.
+/// The drive chooses the period of a target.
 Step read_target(Jog& jog)
 {
     DRX40AXIS_typ* axis = jog.block.AxisLatch;
@@ -435,11 +426,11 @@ Step wait_for_target(Jog& jog)
     if (request.answer == service_answer::pending)
         return Step::wait;
     McObj& object = jog.object();
-    int32_t target = jog.block.TargetBase + jog.block.TargetSent; // should the drive not answer
-    if (request.answer == request.par_id)
-        std::memcpy(&target, object.singleParValue, sizeof(target));
-    const PeriodicPosition split = split_position(target, object.modulo.period);
-    set_commanded_target(object, split.base, split.inside);
+    int32_t target = 0;
+    std::memcpy(&target, object.singleParValue, sizeof(target));
+    const int32_t inside = jog.block.DriveTarget;
+    const bool known = request.answer == request.par_id;
+    set_commanded_target(object, known ? target - inside : position_of(object.modulo).base, inside);
     jog.release_list();
     return jog.go(ready);
 }

@@ -61,10 +61,9 @@ struct JogBlock
     int32_t FirstLimit; ///< drive units, from `StartBase` on
     int32_t LastLimit;
     int32_t DriveTarget;
-    uint8_t Direction; ///< `move_direction`
-    int32_t StartBase; ///< period of the axis when the block was enabled
-    int32_t TargetBase;
-    int32_t TargetSent; ///< from `TargetBase` on
+    uint8_t Direction;  ///< `move_direction`
+    int32_t StartBase;  ///< period of the axis when the block was enabled
+    int32_t TargetSent; ///< the limit on the way
 };
 
 /// One call of a jog block, given by its id.

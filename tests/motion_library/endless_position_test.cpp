@@ -1,0 +1,188 @@
+// A machine is homed once, runs, is switched off, moved by hand and switched on again: it must know where it is.
+
+#include "library_test.h"
+
+#include <cmath>
+
+using namespace motion_library;
+
+namespace
+{
+
+constexpr int increments = 1000; ///< of a revolution
+
+/// An absolute encoder and the drive behind it. The drive counts on when the encoder's range is over, but after a start
+/// it knows only the place in the range.
+struct Drive
+{
+    int revolutions; ///< range of the encoder
+    int units;       ///< for `load_revolutions`
+    int load_revolutions;
+    int direction = 1;
+
+    int64_t way = 0; ///< true increments, counted for ever
+    int64_t counted_from = 0;
+    int32_t offset = 0;
+
+    double units_of(int64_t way_made) const
+    {
+        return static_cast<double>(direction) * way_made * units / load_revolutions / increments;
+    }
+    int64_t range() const { return int64_t{revolutions} * increments; }
+    int64_t place() const { return ((way % range()) + range()) % range(); }
+    int32_t absolute() const
+    {
+        return static_cast<int32_t>(static_cast<int64_t>(std::floor(units_of(way - counted_from))));
+    }
+    int32_t position() const { return absolute() + offset; }
+
+    void start() { counted_from = way - place(); }
+    void home(axis_homing& homing)
+    {
+        constexpr uint8_t absolute_encoder = 5;
+        if (homing.mode == absolute_encoder)
+            start();
+        offset = homing.mode == absolute_encoder ? homing.position : homing.position - absolute();
+        homing.offset = offset;
+    }
+    EncoderData data() const
+    {
+        return {.fine = static_cast<uint32_t>(place() % increments),
+                .count = static_cast<uint32_t>(place() / increments),
+                .position = position(),
+                .countingRange = static_cast<uint32_t>(revolutions),
+                .divisor = load_revolutions,
+                .multiplier = units,
+                .fineRange = increments,
+                .direction = direction < 0 ? counts_negative : 0};
+    }
+};
+
+/// From switching on to switching off.
+class PoweredAxis
+{
+public:
+    PoweredAxis(Drive& drive, EndlessPosition_typ& record, uint32_t period) : drive_(drive)
+    {
+        drive_.start();
+        manager.home = [this](DRX40AXIS_typ& homed) {
+            drive_.home(homed.homing);
+            follow();
+        };
+        set_period_and_units(object.modulo, period, 1);
+        axis.simulation.mode = 0;
+        manager.power_up();
+        axis.homing.homed = 0;
+        manager.cycle();
+        MC_KQ_InitEndlessPosition_typ init = {.Axis = &axis, .DataAddress = &record, .Execute = true};
+        for (int i = 0; i < 3 && !init.Done; ++i)
+            MC_KQ_InitEndlessPosition(&init);
+        EXPECT_TRUE(init.Done) << init.ErrorID;
+    }
+
+    /// 0 or the error.
+    uint16_t home(uint8_t mode, float position = 0)
+    {
+        MC_Home_typ block = {.Axis = &axis, .Position = position, .HomingMode = mode, .Execute = true};
+        for (int i = 0; i < 50 && !block.Done && !block.Error; ++i) {
+            MC_Home(&block);
+            follow();
+            manager.cycle();
+        }
+        EXPECT_TRUE(block.Done || block.Error);
+        return block.ErrorID;
+    }
+
+    void move(int64_t way, int64_t step)
+    {
+        for (int64_t left = std::abs(way); left > 0; left -= step) {
+            drive_.way += (way < 0 ? -1 : 1) * std::min(left, step);
+            follow();
+            manager.cycle();
+        }
+    }
+
+    void follow()
+    {
+        axis.status.position = drive_.position();
+        manager.position_data = drive_.data();
+    }
+
+    struct StartedManager : FakeManager
+    {
+        StartedManager() { start_library(); }
+    };
+
+    StartedManager manager;
+    DRX40AXIS_typ& axis = manager.axis();
+    McObj& object = manager.library_object(axis);
+
+private:
+    Drive& drive_;
+};
+
+struct Machine
+{
+    const char* name;
+    uint32_t period;
+    Drive drive;
+    double home = 0.33; ///< in encoder ranges, like the ways made running and switched off
+    double way = 40.2;
+    double way_while_off = 0.45;
+};
+
+class EndlessPositions : public testing::TestWithParam<Machine>
+{
+protected:
+    /// The position after all ways, compared with the true one.
+    void run_machine(int64_t way, int64_t while_off)
+    {
+        constexpr float home_position = 100;
+        const uint32_t period = GetParam().period;
+        Drive drive = GetParam().drive;
+        EndlessPosition_typ record = {};
+        const auto home = static_cast<int64_t>(GetParam().home * drive.range());
+        drive.way = home;
+        {
+            PoweredAxis axis(drive, record, period);
+            ASSERT_EQ(axis.home(1, home_position), 0);
+            axis.move(way, std::min<int64_t>(drive.range() / 32, 900));
+        }
+        drive.way += while_off;
+
+        PoweredAxis axis(drive, record, period);
+        ASSERT_EQ(axis.home(11), 0);
+        const double expected = home_position + drive.units_of(drive.way - home);
+        if (period == 0) {
+            EXPECT_NEAR(axis.axis.status.position, expected, 3);
+            return;
+        }
+        const int32_t inside = axis.object.modulo.inside;
+        EXPECT_TRUE(inside >= 0 && inside < static_cast<int32_t>(period)) << inside;
+        EXPECT_NEAR(std::remainder(inside - expected, period), 0, 3);
+        EXPECT_NEAR(std::remainder(axis.axis.status.position - expected, period), 0, 3);
+    }
+};
+
+TEST_P(EndlessPositions, OutliveManyRangesAndAPowerCycle)
+{
+    const auto range = static_cast<double>(GetParam().drive.range());
+    for (const double way : {0.0, GetParam().way, -GetParam().way}) {
+        for (const double while_off : {0.0, GetParam().way_while_off, -GetParam().way_while_off}) {
+            SCOPED_TRACE(std::to_string(way) + " ranges, then " + std::to_string(while_off));
+            run_machine(static_cast<int64_t>(way * range), static_cast<int64_t>(while_off * range));
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Machines, EndlessPositions,
+    testing::Values(Machine{"linear", 0, {64, 1000, 3}}, Machine{"linear_negative", 0, {64, 1000, 3, -1}},
+                    Machine{"periodic", 3600, {64, 1000, 3}},
+                    Machine{"periodic_negative", 3600, {64, 1000, 3, -1}},
+                    // The encoder's range has more units than a DINT.
+                    Machine{"linear_large", 0, {4096, 1'000'000, 1}, 0.99, 0.002, 0.02},
+                    Machine{"periodic_large", 1'000'000, {4096, 1'000'000, 1}, 0.99, 0.6, 0.2}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+} // namespace

@@ -1,0 +1,234 @@
+// Emulated axes that are moved with two buttons.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "motion_blocks.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+using namespace bench;
+
+namespace
+{
+
+/// An axis that is switched on and homed at 0.
+class JogTest : public testing::Test
+{
+protected:
+    explicit JogTest(const AxisOptions& description = {}) : axis(emulated_axis(plc, "gAxis1", description)) {}
+
+    void SetUp() override
+    {
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.start();
+        use(power);
+        use(home);
+        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
+        home.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
+    }
+    void TearDown() override { plc.stop(); } // the programs use variables of the test
+
+    template <class Block>
+    void use(Block& block)
+    {
+        plc.program(2, [&] { plc.call(block); });
+    }
+    int state()
+    {
+        plc.cycles(2);
+        return axis.plcopen_state;
+    }
+    bool reaches_speed(float speed)
+    {
+        return plc.run_until([&] { return std::fabs(axis.status.speed - speed) < 1; }, 10s);
+    }
+    template <class Block>
+    static Block jog_block(DRX40AXIS_typ& axis)
+    {
+        Block block = {};
+        block.Axis = &axis;
+        block.Velocity = 500;
+        block.Acceleration = block.Deceleration = 5000;
+        block.Enable = true;
+        return block;
+    }
+
+    Controller plc;
+    DRX40AXIS_typ& axis;
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Halt_typ halt{.Axis = &axis, .Deceleration = 5000};
+};
+
+TEST_F(JogTest, RunsWhileAButtonIsHeld)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    plc.run(20ms);
+    EXPECT_TRUE(jog.Ready && jog.Busy && !jog.Jogging);
+
+    jog.JogNegative = true;
+    EXPECT_TRUE(reaches_speed(-500));
+    EXPECT_TRUE(jog.Jogging);
+    EXPECT_EQ(state(), plcopen_state::continuous_motion);
+    jog.Velocity = 300;
+    EXPECT_TRUE(reaches_speed(-300));
+    jog.JogPositive = true; // both
+    EXPECT_TRUE(reaches_speed(0));
+    plc.run(20ms);
+    EXPECT_FALSE(jog.Jogging);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    jog.JogNegative = false;
+    EXPECT_TRUE(reaches_speed(300));
+    jog.JogPositive = false;
+    plc.run(30ms); // still running out
+    jog.JogPositive = true;
+    EXPECT_TRUE(reaches_speed(300));
+    jog.Enable = false;
+    EXPECT_TRUE(reaches_speed(0));
+    plc.run(20ms);
+    EXPECT_FALSE(jog.Ready || jog.Busy || jog.Error);
+}
+
+TEST_F(JogTest, AnotherBlockTakesTheAxis)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    use(halt);
+    jog.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    halt.Execute = true;
+    EXPECT_TRUE(plc.run_until([&] { return halt.Done; }, 5s));
+    EXPECT_TRUE(jog.CommandAborted);
+    EXPECT_FALSE(jog.Jogging || jog.Ready || jog.Busy);
+    plc.run(50ms);
+    EXPECT_EQ(axis.status.speed, 0); // though the button is still held
+    jog.Enable = false;
+    plc.run(20ms);
+    EXPECT_FALSE(jog.CommandAborted);
+    jog.Enable = true;
+    EXPECT_TRUE(reaches_speed(500));
+}
+
+TEST_F(JogTest, AnAxisInMotionIsHaltedBeforeTheBlockFails)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    jog.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    jog.Velocity = std::nanf("");
+    EXPECT_TRUE(plc.run_until([&] { return jog.Error; }, 5s));
+    EXPECT_EQ(jog.ErrorID, 29217);
+    EXPECT_EQ(axis.status.speed, 0);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+}
+
+TEST_F(JogTest, NeedsAnAxisThatIsSwitchedOn)
+{
+    power.Enable = false;
+    plc.run(1s);
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    plc.run(20ms);
+    EXPECT_FALSE(jog.Ready || jog.Error);
+    jog.JogPositive = true;
+    plc.run(20ms);
+    EXPECT_EQ(jog.ErrorID, 29238);
+}
+
+TEST_F(JogTest, StopsAtItsLimits)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.FirstPosition = 200;
+    jog.LastPosition = 400;
+    use(jog);
+    jog.JogNegative = true; // away from both
+    plc.run(50ms);
+    EXPECT_EQ(jog.ErrorID, 29217);
+    jog.Enable = jog.JogNegative = false;
+    plc.run(20ms);
+
+    jog.Enable = jog.JogPositive = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 5s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 400);
+    EXPECT_FALSE(jog.Jogging);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    jog.JogPositive = false;
+    plc.run(20ms);
+    EXPECT_FALSE(jog.LimitReached);
+    jog.JogNegative = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 5s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 200);
+
+    std::swap(jog.FirstPosition, jog.LastPosition);
+    jog.Enable = false;
+    plc.run(20ms);
+    jog.Enable = true;
+    plc.run(20ms);
+    EXPECT_EQ(jog.ErrorID, 29217);
+    auto to_target = jog_block<MC_KQ_JogTargetPosition_typ>(axis);
+    use(to_target);
+    plc.run(20ms);
+    EXPECT_EQ(to_target.ErrorID, 29278);
+}
+
+class PeriodicJogTest : public JogTest
+{
+protected:
+    PeriodicJogTest() : JogTest({.attributes = R"(PLCopen_ModPos="1000,1")"}) {}
+};
+
+TEST_F(PeriodicJogTest, LimitsHoldInEveryPeriod)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.FirstPosition = -100;
+    jog.LastPosition = 2300;
+    jog.Acceleration = jog.Deceleration = 1000; // slow enough to stop in the period behind
+    use(jog);
+    jog.JogPositive = true;
+    for (int position = 900; position < 2300; position += 450) {
+        ASSERT_TRUE(plc.run_until([&] { return axis.status.position > position; }, 10s)) << jog.ErrorID;
+        jog.Velocity += 100;
+    }
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 2300);
+    jog.JogPositive = false;
+    jog.JogNegative = true;
+    plc.run(100ms);
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, -100);
+}
+
+TEST_F(PeriodicJogTest, GoesToATargetInTheDirectionOfTheButton)
+{
+    auto jog = jog_block<MC_KQ_JogTargetPosition_typ>(axis);
+    MC_ReadActualPosition_typ actual{.Axis = &axis, .Enable = true};
+    jog.TargetPosition = 300;
+    use(jog);
+    use(actual);
+    jog.JogNegative = true;
+    EXPECT_TRUE(reaches_speed(-500));
+    EXPECT_FALSE(jog.MovingToTarget);
+    jog.GoToTarget = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.MovingToTarget; }, 1s));
+    EXPECT_TRUE(plc.run_until([&] { return jog.TargetReached; }, 10s)) << jog.ErrorID;
+    EXPECT_FALSE(jog.MovingToTarget || jog.Jogging);
+    plc.run(10ms);
+    EXPECT_EQ(actual.Position, 300);
+    EXPECT_LT(axis.status.position, 0);
+    jog.GoToTarget = false; // runs on
+    EXPECT_TRUE(reaches_speed(-500));
+    EXPECT_FALSE(jog.TargetReached);
+
+    jog.Enable = false;
+    EXPECT_TRUE(reaches_speed(0));
+    plc.run(20ms);
+    jog.TargetPosition = 1000;
+    jog.Enable = true;
+    plc.run(20ms);
+    EXPECT_EQ(jog.ErrorID, 29225);
+}
+
+} // namespace
