@@ -72,8 +72,16 @@ struct Home : BlockCall<MC_Home_typ>
     bool restores() const { return block.ModeLatch == homing_mode::restore; }
     bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
 
+    /// The begin hook follows the position of an axis that is homed, however the block ends.
+    void keep_position()
+    {
+        if (axis().homing.homed == 1)
+            object().endless.homedByFb = 1;
+    }
+
     Step aborted()
     {
+        give_up_record();
         keep_position();
         release_list();
         block.Busy = false;
@@ -86,7 +94,7 @@ struct Home : BlockCall<MC_Home_typ>
 
     Step failed(uint16_t error)
     {
-        keep_position();
+        give_up_record();
         return fail(error);
     }
 
@@ -112,14 +120,12 @@ struct Home : BlockCall<MC_Home_typ>
     MC_Home_typ& block;
 
 private:
-    /// An axis that is homed keeps its position when its encoder can't be read; only the record gets no new one.
-    void keep_position()
+    /// The axis is homed, but its encoder can't be read: the record gets no new positions.
+    void give_up_record()
     {
-        if (block.State < selecting_encoder || block.State > waiting_for_encoder || axis().homing.homed != 1)
-            return;
-        if (!restores())
+        const bool at_encoder = block.State >= selecting_encoder && block.State <= waiting_for_encoder;
+        if (at_encoder && !restores())
             forget_encoder(object());
-        object().endless.homedByFb = 1;
     }
 };
 
@@ -476,6 +482,7 @@ Step leave_error(Home& home)
         if (home.commands_axis()) {
             if (object.axisState == state_homing)
                 object.axisState = state_after_homing(home.axis());
+            home.keep_position();
             home.release_command();
         }
     }
