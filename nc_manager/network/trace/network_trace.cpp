@@ -238,9 +238,15 @@ void write_ncman_err_net_trace(const drive_node& node, const nc_err_rec& record,
 {
     if (!is_manager_error(record.number) || node.entering_all)
         return;
+    write_err_net_trace(node, record, object_type, channel);
+    send_error_message(node, record, node.node, channel);
+}
+
+void write_err_net_trace(const drive_node& node, const nc_err_rec& record, uint8_t object_type,
+                         uint8_t channel)
+{
     wr_net_trace(manager_of(node), node.trace_code.error, error_data(record).byte, 0, 0, object_type,
                  channel);
-    send_error_message(node, record, node.node, channel);
 }
 
 void write_global_ncman_err_net_trace(global_block& manager, const nc_err_rec& record)

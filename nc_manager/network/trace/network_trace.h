@@ -134,6 +134,10 @@ void write_ncman_err_net_trace(const drive_node& node, const nc_err_rec& record,
                                uint8_t channel);
 void write_global_ncman_err_net_trace(global_block& manager, const nc_err_rec& record);
 
+/// An error of a drive that concerns the node, whatever its number.
+void write_err_net_trace(const drive_node& node, const nc_err_rec& record, uint8_t object_type,
+                         uint8_t channel);
+
 void write_global_info_net_trace(global_block& manager, const drive_node& node, trace_scope scope,
                                  uint16_t first, uint16_t second = 0, uint16_t third = 0,
                                  uint16_t fourth = 0);
