@@ -61,6 +61,20 @@ TEST_F(PowerTest, SwitchesOffAnAxisThatSomebodyElseHasSwitchedOn)
     EXPECT_EQ(axis.controller.on, 0);
 }
 
+/// `Status` promises that the axis can move, whoever has switched its controller on.
+TEST_F(PowerTest, TakesOverAnAxisThatIsOnAlready)
+{
+    axis.controller.on = 1;
+    MC_Power(&power);
+    EXPECT_TRUE(power.Status);
+    EXPECT_TRUE(manager.commands.empty());
+    EXPECT_EQ(object.axisState, state_standstill);
+    MC_MoveVelocity_typ move = {.Axis = &axis, .Velocity = 10, .Execute = true};
+    MC_MoveVelocity(&move);
+    EXPECT_EQ(move.ErrorID, 0);
+    EXPECT_EQ(manager.lists.size(), 1U);
+}
+
 TEST_F(PowerTest, ReportsADriveThatIsNotReady)
 {
     axis.controller.ready = 0;
@@ -174,6 +188,27 @@ TEST_F(StopTest, SwitchingOffAbortsAStop)
     MC_Stop(&stop);
     EXPECT_TRUE(stop.CommandAborted);
     EXPECT_EQ(manager.events.back(), (BlockEvent{0xFFBF, 49, 37}));
+}
+
+/// An error in the middle of a stop: after the reset, the axis belongs to `MC_Stop` again, unless it is off.
+TEST_F(StopTest, HoldsTheAxisAfterAReset)
+{
+    for (const bool controller_on : {true, false}) {
+        SCOPED_TRACE(controller_on);
+        stop.Execute = true;
+        ASSERT_TRUE(call_until(MC_Stop, stop, [&] { return stop.Done; }));
+        object.axisState = state_error_stop;
+        axis.controller.on = controller_on;
+        MC_Reset_typ reset = {.Axis = &axis, .Execute = true};
+        ASSERT_TRUE(call_until(MC_Reset, reset, [&] { return reset.Done; }));
+        EXPECT_EQ(object.axisState, controller_on ? state_stopping : state_disabled);
+        MC_Stop(&stop);
+        EXPECT_EQ(stop.Done, controller_on);
+        EXPECT_EQ(stop.CommandAborted, !controller_on);
+        stop.Execute = false;
+        MC_Stop(&stop);
+        EXPECT_EQ(object.axisState, controller_on ? state_standstill : state_disabled);
+    }
 }
 
 class StatusTest : public LibraryTest

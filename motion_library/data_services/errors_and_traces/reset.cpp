@@ -22,10 +22,10 @@ void leave_error_stop(BlockCall<MC_Reset_typ>& call, MC_Reset_typ& block)
     object.cmdFbId = 0;
     if (!call.connected(block.Busy))
         return;
-    if (object.axisStateRequest == state_stopping)
-        object.axisState = state_stopping;
-    else if (is_real(axis) && axis.controller.on == 0)
+    if (is_real(axis) && axis.controller.on == 0)
         object.axisState = state_disabled;
+    else if (object.axisStateRequest == state_stopping) // `MC_Stop` still holds the axis
+        object.axisState = state_stopping;
     else
         object.axisState = state_standstill;
 }

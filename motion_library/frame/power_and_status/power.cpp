@@ -76,8 +76,8 @@ Step switch_on(PowerCall& call, MC_Power_typ& block)
         return Step::wait;
     block.Busy = true;
     const DRX40AXIS_typ& axis = call.axis();
-    if (axis.controller.on != 0)
-        return call.go(on);
+    if (axis.controller.on != 0) // by somebody else: the axis is taken over
+        return call.go(waiting_for_controller);
 
     const bool too_late = axis.controller.ready == 0 && timed_out(block, drive_ready_timeout);
     if (axis.controller.ready == 0 && !too_late)

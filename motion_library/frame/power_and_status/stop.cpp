@@ -24,9 +24,10 @@ enum State : uint8_t
 
 using StopCall = BlockCall<MC_Stop_typ>;
 
+/// `MC_Reset` clears the id, but leaves the axis to the block.
 bool commands_axis(const McObj& object, const MC_Stop_typ& block)
 {
-    return object.cmdFbId == fb_id::MC_Stop && object.cmdCounter == block.Token;
+    return object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
 }
 
 Step begin(StopCall& call, MC_Stop_typ& block)
