@@ -116,10 +116,10 @@ TEST_F(MovesTest, ReachesTargetsOnAPeriodicAxis)
         uint16_t error;
     } const cases[] = {
         {1, 100, 100, 623, 7300, 0}, // the actual position is 3500 in the second period
-        {1, 100, 101, 623, 3700, 0},   {1, 100, 103, 623, 7300, 0}, {1, 3400, 103, 623, 7000, 0},
-        {1, 3400, 100, 623, 10600, 0}, {1, 100, 0, 931, 100, 0},    {10, 359.9F, 0, 931, 3599, 0},
-        {10, 359.95F, 0, 0, 0, 29225}, {1, -1, 0, 0, 0, 29225},     {1, 5000, 108, 623, 8600, 0},
-        {1, 100, 4, 0, 0, 29217},
+        {1, 100, 101, 623, 3700, 0},   {1, 100, 103, 623, 7300, 0},   {1, 3400, 103, 623, 7000, 0},
+        {1, 3400, 100, 623, 10600, 0}, {1, 100, 0, 931, 100, 0},      {10, 359.9F, 0, 931, 3599, 0},
+        {10, 359.95F, 0, 0, 0, 29225}, {1, -1, 0, 0, 0, 29225},       {1, 5000, 108, 623, 8600, 0},
+        {1, 100, 4, 0, 0, 29217},      {1, 7100, 108, 623, 10700, 0}, // one turn further
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.position) + " " + std::to_string(c.direction));
@@ -141,6 +141,19 @@ TEST_F(MovesTest, ReachesTargetsOnAPeriodicAxis)
         call_until(MC_MoveAbsolute, move, [&] { return lockMcObjParArray(&axis, key); });
         unlockMcObjParArray(&axis, key);
     }
+}
+
+/// The drive counts with 32 bits: a target behind their end would lie 4 billion units in the other direction.
+TEST_F(MovesTest, RefusesATargetThatTheDriveCannotCount)
+{
+    set_period(3600, 1, 2147483000);
+    MC_MoveAbsolute_typ move = absolute(100, 100);
+    MC_MoveAbsolute(&move);
+    EXPECT_EQ(move.ErrorID, 29217);
+    MC_MoveAdditive_typ further = {.Axis = &axis, .Distance = 700, .Velocity = 1000, .Execute = true};
+    MC_MoveAdditive(&further);
+    EXPECT_EQ(further.ErrorID, 29217);
+    EXPECT_TRUE(manager.lists.empty());
 }
 
 TEST_F(MovesTest, DriveTellsThePeriodOfTheTarget)
@@ -263,6 +276,31 @@ TEST_F(MovesTest, WrongNewCommandLetsTheRunningMovementEnd)
     manager.cycle();
     EXPECT_EQ(object.axisState, state_standstill);
     EXPECT_EQ(object.commandFailed, 0);
+}
+
+/// The block has lost sight of its movement: the axis is free when it ends.
+TEST_F(MovesTest, MovementEndsWithoutItsBlock)
+{
+    DRX40AXIS_typ* const wrong_axes[] = {nullptr, &vax};
+    for (const bool new_edge : {false, true}) {
+        for (DRX40AXIS_typ* wrong : wrong_axes) {
+            SCOPED_TRACE(std::to_string(new_edge) + (wrong != nullptr ? " other axis" : " no axis"));
+            MC_MoveAbsolute_typ move = absolute(5000);
+            ASSERT_TRUE(start(MC_MoveAbsolute, move));
+            if (new_edge) {
+                move.Execute = false;
+                MC_MoveAbsolute(&move);
+                move.Execute = true;
+            }
+            move.Axis = wrong;
+            MC_MoveAbsolute(&move);
+            manager.cycle();
+            EXPECT_EQ(object.axisState, state_discrete_motion);
+            end_movement();
+            manager.cycle();
+            EXPECT_EQ(object.axisState, state_standstill);
+        }
+    }
 }
 
 TEST_F(MovesTest, EdgeBeforeAnErrorStartsNothingAfterwards)

@@ -136,6 +136,8 @@ Step begin(Move& move)
         return Step::wait;
     block.ExecuteLatch = block.Execute;
     block.RestartRequest = false;
+    if (block.Axis != block.AxisLatch)
+        move.leave_movement();
     if (!move.take_axis())
         return Step::wait;
     block.Busy = true;
@@ -161,11 +163,8 @@ Step send(Move& move)
     if (block.RestartRequest)
         return move.go(idle);
     block.Busy = true;
-    if (!move.ready(check::ready_to_move)) {
-        if (block.ErrorNumber != 0 && move.commands_axis())
-            move.object().commandFailed = 1;
+    if (!move.ready(check::ready_to_move))
         return Step::wait;
-    }
     McObj& object = move.object();
     const DRX40AXIS_typ& axis = move.axis();
     if (is_real(axis) && object.poweredByLibrary == 0)

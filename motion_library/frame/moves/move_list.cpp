@@ -84,7 +84,10 @@ uint8_t start_mode(const Move& move)
     return move.kind.has_target() && move.block.TriggerModeLatch ? 2 : 1;
 }
 
-void add_position_start(ParameterList& list, Move& move)
+bool fits_drive(int64_t position) { return position == static_cast<int32_t>(position); }
+
+/// False: the target has no position in the drive.
+bool add_position_start(ParameterList& list, Move& move)
 {
     McObj& object = move.object();
     BasisMoveBlock& block = move.block;
@@ -97,19 +100,24 @@ void add_position_start(ParameterList& list, Move& move)
                          object.startShadow.periodDirection);
         list.set(par_id(object, Slot::start_in_period), StartValue{block.DriveTarget, mode});
         block.PeriodBase = position_of(position).base;
-        return;
+        return true;
     }
-    block.PeriodBase = position.period != 0 ? period_base_of_target(position, object.plcopen.targetTolerance,
-                                                                    block.DriveTarget, direction)
-                                            : 0;
+    const int64_t base =
+        position.period != 0
+            ? period_base_of_target(position, object.plcopen.targetTolerance, block.DriveTarget, direction)
+            : 0;
+    if (!fits_drive(base + block.DriveTarget))
+        return false;
+    block.PeriodBase = static_cast<int32_t>(base);
     // The automat's start exists on real axes only; the target is the same.
     const uint16_t automat = par_id(object, Slot::start_automat_absolute);
     const bool with_automat = direction >= automat_directions && automat != 0;
     list.set(with_automat ? automat : par_id(object, Slot::start_absolute),
-             StartValue{block.PeriodBase + block.DriveTarget, mode});
+             StartValue{static_cast<int32_t>(base + block.DriveTarget), mode});
+    return true;
 }
 
-/// False: the target has no position in the drive.
+/// False: likewise.
 bool add_distance_start(ParameterList& list, Move& move)
 {
     const McObj& object = move.object();
@@ -120,7 +128,7 @@ bool add_distance_start(ParameterList& list, Move& move)
                                       ? PeriodicPosition{object.commandedOffset, object.commandedPos}
                                       : position_of(object.modulo);
     const int64_t target = int64_t{from.base} + from.inside + block.DriveDistance;
-    if (target != static_cast<int32_t>(target))
+    if (!fits_drive(target))
         return false;
 
     const PeriodicPosition split = split_target(from, block.DriveDistance, object.modulo.period);
@@ -183,7 +191,7 @@ bool build_list(ParameterList& list, Move& move, const MovementValues& values)
     if (move.kind.trigger_stop)
         add_trigger(list, move);
     switch (move.kind.way) {
-    case Way::to_position: add_position_start(list, move); return true;
+    case Way::to_position: return add_position_start(list, move);
     case Way::by_distance: return add_distance_start(list, move);
     default: add_speed_start(list, move); return true;
     }

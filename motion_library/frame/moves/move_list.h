@@ -51,12 +51,23 @@ struct Move : BlockCall<BasisMoveBlock>
         return object().cmdFbId == kind.fb_id && object().cmdCounter == block.Token;
     }
 
-    /// The new command of a block that still moves the axis is wrong: the begin hook settles the axis state.
+    /// The block loses sight of a movement that goes on: the begin hook sets the axis state when it ends.
+    void leave_movement()
+    {
+        if (block.AxisLatch != nullptr && commands_axis())
+            object().commandFailed = 1;
+    }
     Step fail_before_start(uint16_t error)
     {
-        if (commands_axis())
-            object().commandFailed = 1;
+        leave_movement();
         return fail(error);
+    }
+    bool ready(uint32_t conditions)
+    {
+        const bool result = BlockCall::ready(conditions);
+        if (block.ErrorNumber != 0)
+            leave_movement();
+        return result;
     }
 
     BasisMoveBlock& block;

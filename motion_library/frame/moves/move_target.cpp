@@ -25,26 +25,29 @@ uint16_t check_direction(const ModuloRecord& axis, int32_t target, uint8_t direc
     return inside || way == move_direction::beyond_period ? 0 : error::target_outside_period;
 }
 
-int32_t period_base_of_target(const ModuloRecord& axis, float tolerance, int32_t target, uint8_t direction)
+int64_t period_base_of_target(const ModuloRecord& axis, float tolerance, int32_t target, uint8_t direction)
 {
-    const auto period = static_cast<int32_t>(axis.period);
+    const int64_t period = axis.period;
     const PeriodicPosition now = position_of(axis);
-    const int32_t way = target - now.inside;
-    const int32_t distance = std::min(std::abs(way), std::abs(period - std::abs(way)));
+    const int64_t base = now.base;
+    const int64_t way = int64_t{target} - now.inside;
+    const uint8_t d = direction % automat_directions;
+    if (target < 0 || target >= period)
+        return base;
+
+    const int64_t distance = std::min(std::abs(way), period - std::abs(way));
     int32_t near = 0;
     to_dint((tolerance + 0.5F * axis.reciprocal) * static_cast<float>(axis.units), near);
-
-    const uint8_t d = direction % automat_directions;
     if (d == move_direction::shortest_way || distance <= near) {
         if (2 * way > period)
-            return now.base - period;
-        return 2 * way <= -period ? now.base + period : now.base;
+            return base - period;
+        return 2 * way <= -period ? base + period : base;
     }
     if (d == move_direction::positive && way < 0)
-        return now.base + period;
+        return base + period;
     if (d == move_direction::negative && way > 0)
-        return now.base - period;
-    return now.base;
+        return base - period;
+    return base;
 }
 
 PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t period)
