@@ -134,6 +134,23 @@ TEST(ChannelSetup, ReportsFramesThatAreTooSmall)
     EXPECT_EQ(initDone(&manager.axis()), 29490);
 }
 
+TEST(ChannelSetup, BeginsAgainWhenTheDriveGoesInTheMiddle)
+{
+    FakeManager manager;
+    manager.list_end = FakeManager::ListEnd::none;
+    manager.start_library();
+    manager.power_up();
+    const CyclicDataArea& cyclic = manager.library_object(manager.axis()).mcMod->cyclic;
+    ASSERT_EQ(cyclic.cyclicConfigured, CyclicSetup::running);
+    manager.axis().network.initialised = 0;
+    manager.cycle();
+    manager.list_end = FakeManager::ListEnd::done;
+    manager.axis().network.initialised = 1; // the drive was there all the time
+    manager.cycle(10);
+    EXPECT_EQ(cyclic.cyclicConfigured, CyclicSetup::done);
+    EXPECT_EQ(cyclic.writeSlotsInUse, 1);
+}
+
 TEST(ChannelSetup, PacksAsOftenAsTheDriveSends)
 {
     for (const auto& [prescale, divider] : {std::pair{1, 1}, {2, 2}, {5, 5}}) {

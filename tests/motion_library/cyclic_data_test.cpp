@@ -1,9 +1,13 @@
 #include "actions.h"
 #include "data_services/cyclic_data/packing.h"
+#include "data_services/cyclic_data/setup.h"
 #include "data_services/cyclic_data/slots.h"
 #include "library_test.h"
 
+#include "function_block_ids.h"
 #include "parameter_ids.h"
+
+#include <gmock/gmock.h>
 
 #include <numeric>
 
@@ -103,7 +107,8 @@ TEST_F(CyclicDataTest, ConfirmedSlotsStay)
     EXPECT_EQ(data.readSlot[0].destination, &second);
     ASSERT_EQ(CyclicReadAlloc(&axis, 111, 4, nullptr, place, 0), 0);
     EXPECT_EQ(data.readSlot[0].destination, &second);
-    EXPECT_EQ(CyclicReadAlloc(&axis, 111, 4, nullptr, place, 1), 29305);
+    EXPECT_EQ(CyclicReadAlloc(&axis, 111, 4, &first, place, 1), 29305);
+    EXPECT_EQ(data.readSlot[0].destination, &second);
 }
 
 TEST_F(CyclicDataTest, WriteValuesFollowTheRecordSelector)
@@ -163,7 +168,49 @@ TEST_F(CyclicDataTest, ReadBlocksShareARecord)
     EXPECT_EQ(info.CycleTime, 1000U);
     EXPECT_EQ(info.RecordInfo[0].BytesUsed, 12);
     EXPECT_EQ(info.RecordInfo[0].Entries1Byte, 2);
+    EXPECT_EQ(info.RecordInfo[0].Entries2Byte, 1);
+    EXPECT_EQ(info.RecordInfo[0].Entries4Byte, 2);
     EXPECT_EQ(info.RecordInfo[0].ParIDs[2], 303);
+
+    // A sixth value fits, the next one begins another record: the drive sends them in turn from then on.
+    for (const uint16_t par_id : {306, 307}) {
+        manager.types[par_id] = {6, 2};
+        MC_KQ_CyclicRead_typ read = {.Axis = &axis,
+                                     .ParID = par_id,
+                                     .DataAddress = &values[0],
+                                     .DataType = any_data_type,
+                                     .Enable = true};
+        ASSERT_TRUE(call_until(MC_KQ_CyclicRead, read, [&] { return read.Valid; }));
+        EXPECT_EQ(manager.lists.back().value<uint8_t>(234), par_id == 306 ? 0 : 1);
+    }
+    std::vector<int> asked;
+    for (int i = 0; i < 4; ++i) {
+        manager.cycle();
+        asked.push_back(manager.node().cyclic[0].to_drive.data[2]);
+    }
+    EXPECT_THAT(asked, testing::AnyOf(testing::ElementsAre(0, 1, 0, 1), testing::ElementsAre(1, 0, 1, 0)));
+}
+
+/// The drive has sent each of the two records with the new slots when it answers the second frame after the list.
+TEST_F(CyclicDataTest, SlotsCountAfterOneRoundOfAllRecords)
+{
+    ReadPlace place = {};
+    for (uint16_t par_id = 100; par_id < 105; ++par_id)
+        ASSERT_EQ(CyclicReadAlloc(&axis, par_id, 4, nullptr, place, 0), 0);
+    uint8_t state = cyclic_setup::read_list;
+    uint8_t list_key = 0;
+    uint8_t cyclic_key = 0;
+    CyclicReadRequest request = {.axis = &axis, .state = state, .listKey = list_key, .cyclicKey = cyclic_key};
+    request.entry[0] = {.parId = 104, .size = 4};
+    manager.library_object(axis).parArray.header.done = 1;
+    data.lastSent = 255;
+    EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::busy);
+    for (const uint8_t answered : {255, 0}) {
+        data.lastAnswered = answered;
+        EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::busy);
+    }
+    data.lastAnswered = 1;
+    EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::done);
 }
 
 TEST_F(CyclicDataTest, ReadsAParameterInEveryRecord)
@@ -179,6 +226,8 @@ TEST_F(CyclicDataTest, ReadsAParameterInEveryRecord)
     ASSERT_EQ(manager.lists.size(), 1U);
     EXPECT_EQ(manager.lists[0].entries.size(), 48U);
     EXPECT_EQ(manager.lists[0].entries[45].as<uint8_t>(), 15);
+    EXPECT_EQ(manager.lists[0].entries[46].as<uint8_t>(), 0);
+    EXPECT_EQ(manager.lists[0].entries[47].as<uint16_t>(), 111);
     EXPECT_EQ(data.recordsInUse, 1);
 
     read.Enable = false;
@@ -267,6 +316,37 @@ TEST_F(CyclicDataTest, WritesFromAVariableOrFromTheBlock)
     write.Mode = write_at_once;
     MC_KQ_CyclicWrite(&write);
     EXPECT_EQ(frame[5], 0x11); // before the next packing
+}
+
+TEST_F(CyclicDataTest, WriteBlocksFillTheFrame)
+{
+    struct
+    {
+        uint8_t size, slot;
+        int offset; ///< behind the record selector; 0 = no room
+    } const blocks[] = {{4, 1, 1}, {2, 2, 5}, {4, 3, 7}, {4, 4, 11}, {4, 0, 0}, {2, 5, 15}, {1, 0, 0}};
+    const uint8_t* frame = manager.node().cyclic[0].to_drive.data + 2;
+    uint16_t par_id = 300;
+    for (const auto& expected : blocks) {
+        SCOPED_TRACE(++par_id);
+        manager.types[par_id] = {7, expected.size};
+        const uint32_t value = par_id;
+        MC_KQ_InitCyclicWrite_typ write = {.Axis = &axis,
+                                           .ParID = par_id,
+                                           .DataAddress = const_cast<uint32_t*>(&value),
+                                           .DataType = any_data_type,
+                                           .Execute = true};
+        ASSERT_TRUE(call_until(MC_KQ_InitCyclicWrite, write, [&] { return write.Done || write.Error; }));
+        EXPECT_EQ(write.ErrorID, expected.offset != 0 ? 0 : 29264);
+        if (expected.offset == 0)
+            continue;
+        EXPECT_EQ(manager.lists.back().par_ids(), (std::vector<uint16_t>{232, 207}));
+        EXPECT_EQ(manager.lists.back().value<uint8_t>(232), expected.slot);
+        EXPECT_EQ(manager.lists.back().value<uint16_t>(207), par_id);
+        manager.cycle();
+        EXPECT_EQ(std::memcmp(frame + expected.offset, &value, expected.size), 0);
+        data.writeSlot[expected.slot].source = nullptr; // the variable ends here
+    }
 }
 
 /// The drive answers late: values are taken with the record that was asked for then.

@@ -1,6 +1,8 @@
 #include "actions.h"
+#include "data_services/cyclic_data/packing.h"
 #include "fake_manager.h"
 #include "frame/axis_checks.h"
+#include "frame/begin_hook/begin_hook.h"
 #include "motion_blocks.h"
 
 #include <gtest/gtest.h>
@@ -13,8 +15,10 @@ namespace
 std::vector<std::string> log_texts(FakeManager& manager)
 {
     std::vector<std::string> texts;
-    for (const auto& entry : manager.controller.logbook().entries())
+    for (const auto& entry : manager.controller.logbook().entries()) {
+        EXPECT_EQ(entry.severity, 2);
         texts.push_back(std::to_string(entry.number) + " " + std::to_string(entry.info) + " " + entry.text);
+    }
     return texts;
 }
 
@@ -43,8 +47,10 @@ TEST(LibraryStart, BindsToManagersThatItUnderstands)
         EXPECT_EQ(log_texts(manager), c.log);
 
         const bool bound = c.log.empty() && c.status == 0;
-        EXPECT_EQ(manager.nc_list.begin_hook != nullptr, bound);
+        EXPECT_EQ(manager.nc_list.begin_hook, bound ? cyclicBeginFunction : nullptr);
         EXPECT_EQ(manager.nc_list.begin_argument, bound ? p_mc_list : nullptr);
+        EXPECT_EQ(manager.nc_list.cyclic_data_hook, bound ? TcFunctCyclicPlkData : nullptr);
+        EXPECT_EQ(manager.nc_list.cyclic_data_argument, bound ? p_mc_list : nullptr);
         MC_Power_typ power = {.Axis = &manager.axis(), .Enable = true};
         MC_Power(&power);
         EXPECT_EQ(power.ErrorID, bound ? 0 : 29490);

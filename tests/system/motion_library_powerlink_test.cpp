@@ -21,8 +21,9 @@ class BlocksOnPowerlink : public testing::Test
 {
 protected:
     explicit BlocksOnPowerlink(const std::string& attributes = "")
-        : axis(powerlink_axis(plc, "gAxis1", bus, 3,
-                              {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1" )" + attributes}))
+        : axis(
+              powerlink_axis(plc, "gAxis1", bus, 3,
+                             {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1" )" + attributes}))
     {
         const auto on = [&](uint16_t par_id, auto action) {
             drive.script(par_id, [action](const Request& request, Answer&) {
@@ -34,6 +35,8 @@ protected:
         on(parid::controller_command, [&](const Request& request) {
             set(drive_status::CONTROLLER_ON, request.value<uint16_t>() == ncSWITCH_ON);
         });
+        on(parid::quickstop,
+           [&](const Request&) { set(drive_status::CONTROLLER_ON | drive_status::MOVING, false); });
         on(parid::start_homing, [&](const Request&) { set(drive_status::HOMED, true); });
         on(parid::basis_movements_start_in_period, [&](const Request&) { set(drive_status::MOVING, true); });
         plc.program(
@@ -66,6 +69,17 @@ protected:
         home.Execute = true;
         ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
         home.Execute = false;
+    }
+
+    /// What the library writes when it brings the axis up.
+    void expect_initialised(int times)
+    {
+        EXPECT_EQ(drive.written(parid::automat_message_mode), times);
+        EXPECT_EQ(drive.get<uint32_t>(parid::automat_message_mode), 2U);
+        EXPECT_EQ(drive.written(parid::basis_movements_position_period), times);
+        EXPECT_EQ(drive.get<uint32_t>(parid::basis_movements_position_period), 3600U);
+        EXPECT_EQ(drive.written(parid::limit_ignore_sw_ends), times);
+        EXPECT_EQ(drive.get<uint8_t>(parid::limit_ignore_sw_ends), 1);
     }
 
     void read_torque(Usec data_cycle)
@@ -102,9 +116,29 @@ protected:
                              .Direction = move_direction::negative};
 };
 
+TEST_F(BlocksOnPowerlink, IsSwitchedOnAndOff)
+{
+    home_axis();
+    EXPECT_EQ(drive.written(parid::controller_command), 1);
+    EXPECT_EQ(drive.get<uint16_t>(parid::controller_command), 258);
+    plc.run(10ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
+
+    MC_Power_typ second{.Axis = &axis, .Enable = true};
+    plc.in_cycle(2, [&] { plc.call(second); });
+    EXPECT_EQ(second.ErrorID, 29238);
+
+    power.Enable = false;
+    ASSERT_TRUE(plc.run_until([&] { return !power.Busy; }, 5s));
+    EXPECT_EQ(drive.written(parid::quickstop), 1);
+    plc.run(10ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
+}
+
 TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
 {
     home_axis();
+    expect_initialised(1);
     move.Execute = true;
     ASSERT_TRUE(
         plc.run_until([&] { return drive.written(parid::basis_movements_start_in_period) == 1; }, 5s));
@@ -130,6 +164,9 @@ TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
     ASSERT_TRUE(plc.run_until([&] { return drive.written(parid::basis_movements_start_in_period) == 2; }, 5s))
         << move.ErrorID;
     EXPECT_EQ(drive.written(parid::basis_movements_period_direction), 2);
+    EXPECT_EQ(drive.get<uint8_t>(parid::basis_movements_period_direction), 1);
+    expect_initialised(2);
+    EXPECT_EQ(axis.network.os_started, 0); // acknowledged
 }
 
 TEST_F(BlocksOnPowerlink, TorqueComesWithTheCyclicData) { read_torque(1ms); }

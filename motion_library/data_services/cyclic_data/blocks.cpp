@@ -2,13 +2,13 @@
 
 #include "cyclic_data.h"
 
+#include "data_services/cyclic_data/packing.h"
 #include "data_services/cyclic_data/setup.h"
 #include "frame/block_frame.h"
 
 #include "function_block_ids.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 namespace motion_library
@@ -180,7 +180,7 @@ void read_value(MC_KQ_CyclicRead_typ& block, const McObj& object)
     const CyclicReadSlot* slot =
         std::find_if(slots, end, [&](const CyclicReadSlot& s) { return s.parId == block.ParIDLatch; });
     if (slot != end)
-        std::memcpy(block.DataAddressLatch, &data.values[slot->valueOffset], slot->size);
+        copy_value(block.DataAddressLatch, &data.values[slot->valueOffset], slot->size);
 }
 
 /// The drive may have restarted while the block was not called: another parameter can stand in its place now.
@@ -248,11 +248,11 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
 void write_value(MC_KQ_CyclicWrite_typ& block, const McObj& object, CyclicWriteSlot& slot)
 {
     const uint8_t size = object.mcMod->cyclic.byteMap[slot.offset];
-    std::memcpy(slot.value, block.DataAddressLatch, size);
+    copy_value(slot.value, block.DataAddressLatch, size);
     const nc_cyc_datapoint& frame = object.mcNode->ncModule->cyclic[object.ncObject->channel].to_drive;
     constexpr int frame_head = 2;
     if (block.Mode == write_at_once && frame.data != nullptr)
-        std::memcpy(frame.data + frame_head + slot.offset, block.DataAddressLatch, size);
+        copy_value(frame.data + frame_head + slot.offset, block.DataAddressLatch, size);
 }
 
 Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_typ& block)

@@ -16,17 +16,6 @@ constexpr int values = 2; ///< place of the first value in a frame, behind the c
 
 constexpr uint16_t after(uint16_t place) { return (place + 1) % ring_places; }
 
-/// A value has 1, 2 or 4 bytes and may stand at any address.
-void copy_value(void* to, const void* from, uint8_t size)
-{
-    switch (size) {
-    case 1: std::memcpy(to, from, 1); break;
-    case 2: std::memcpy(to, from, 2); break;
-    case 4: std::memcpy(to, from, 4); break;
-    default: break;
-    }
-}
-
 /// The request that the drive answers, or nothing when it is older than all that are open.
 const RecordRequest* find_request(CyclicDataArea& data, uint8_t sequence)
 {
@@ -90,6 +79,16 @@ void take_monitor_values(McObj& object, const uint8_t* monitor)
 }
 
 } // namespace
+
+void copy_value(void* to, const void* from, uint8_t size)
+{
+    switch (size) {
+    case 1: std::memcpy(to, from, 1); break;
+    case 2: std::memcpy(to, from, 2); break;
+    case 4: std::memcpy(to, from, 4); break;
+    default: break;
+    }
+}
 
 void ProcessCyclicPlkData(uint16_t index, McNode& node)
 {

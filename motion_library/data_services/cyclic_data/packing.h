@@ -8,6 +8,10 @@ namespace motion_library
 
 struct McNode;
 
+/// Copies 1, 2 or 4 bytes from or to any address, each size at once: whoever interrupts the copy finds the old or the new
+/// value.
+void copy_value(void* to, const void* from, uint8_t size);
+
 /// One cycle of one channel.
 void ProcessCyclicPlkData(uint16_t channel, McNode&);
 

@@ -149,29 +149,32 @@ uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t siz
     const Channel channel(axis);
     const int records = channel.layout.records;
 
-    int holding = 0;
+    CyclicReadSlot* slots[most_records];
+    int found = 0;
     for (int record = 0; record < records && (mode == 1 || channel.data.record[record].bytes != 0);
          ++record) {
         CyclicReadSlot* slot = channel.find(record, par_id);
         if (slot == nullptr)
             continue;
-        if (holding++ == 0)
+        if (found == 0)
             place = {.valueOffset = slot->valueOffset,
                      .record = static_cast<uint8_t>(record),
                      .entry = static_cast<uint8_t>(slot - channel.slots(record).data()),
                      .valid = slot->valid};
+        slots[found++] = slot;
+        if (mode != 1)
+            break;
+    }
+    if (found == 0)
+        return mode == 1 ? allocate_in_every_record(channel, par_id, size, destination)
+                         : allocate_in_one_record(channel, par_id, size, destination, place);
+    if (mode == 1 && found != records)
+        return error::parid_read_mode_not_possible;
+    for (CyclicReadSlot* slot : std::span(slots, found)) {
         if (destination != nullptr)
             slot->destination = destination;
-        if (mode != 1)
-            return 0;
     }
-    if (mode != 1)
-        return allocate_in_one_record(channel, par_id, size, destination, place);
-    if (holding == records && records != 0)
-        return 0;
-    if (holding != 0)
-        return error::parid_read_mode_not_possible;
-    return allocate_in_every_record(channel, par_id, size, destination);
+    return 0;
 }
 
 uint16_t CyclicReadValid(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode)

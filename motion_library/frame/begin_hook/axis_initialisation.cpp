@@ -123,7 +123,7 @@ void send_parameters(McObj& object, const DRX40AXIS_typ& axis)
         object.mcNode->layout = &object.mcList->emulatedLayout;
 
     if (axis.global_init_done != 0) {
-        if (object.parametersTaken == 0)
+        if (object.parametersTaken == 0 || object.restartSeen != 0)
             take_parameters(object, axis);
         if (axis.homing.homed == 1)
             object.endless.homedByFb = 1;

@@ -122,24 +122,19 @@ uint32_t cycle_of(uint8_t task_class)
 }
 
 /// The task class may run faster than the drive sends.
-bool set_cycle_divider(McMod& channel, const nc_module& module, uint8_t task_class)
+void set_cycle_divider(McMod& channel, const nc_module& module, uint8_t task_class)
 {
     const uint32_t drive_period = module.multiplex_prescale * module.network_cycle_us;
     const uint32_t task_cycle = cycle_of(task_class);
-    if (task_cycle == 0)
-        return false;
     const uint32_t divider = drive_period <= task_cycle ? 1 : (drive_period + task_cycle - 1) / task_cycle;
     channel.cyclic.cycleDivider = static_cast<uint8_t>(std::min<uint32_t>(divider, 255));
     channel.cyclic.dividerCountdown = channel.cyclic.cycleDivider;
-    return true;
 }
 
 ChannelWork start_channel(McMod& channel, McNode& node, const nc_cyc_block& frames, const DRX40AXIS_typ& axis)
 {
     channel.setupMark = 0;
-    if (axis.network.initialised == 0)
-        return ChannelWork::next_channel;
-    if (cycle_of(frames.from_drive.task_class) == 0)
+    if (axis.network.initialised == 0 || cycle_of(frames.from_drive.task_class) == 0)
         return ChannelWork::next_channel;
     if (!set_cycle_time(node, axis)) {
         channel.setupState = setup_failed;
@@ -233,7 +228,7 @@ ChannelWork check_frames(McMod& channel, const nc_cyc_block& frames, const DRX40
     if (frames.monitor.length != monitor_bytes)
         return refuse("Monitor data from drive reduced");
 
-    if (cyclic.cyclicConfigured == CyclicSetup::none) {
+    if (cyclic.cyclicConfigured != CyclicSetup::done) {
         cyclic.cyclicConfigured = CyclicSetup::running;
         channel.setupState = setup_selector;
     } else {
