@@ -2,61 +2,15 @@
 
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
-#include "emulation_hardware.h"
 #include "motion_blocks.h"
+#include "servo_motor.h"
 
-#include <cstring>
 #include <gtest/gtest.h>
 
 using namespace bench;
 
 namespace
 {
-
-constexpr double highest_speed = 100'000;  ///< units/s at the highest set value
-constexpr double increments_per_unit = 10; ///< 10000 a revolution, which is 1000 units
-constexpr double cycle = 0.001;            ///< s
-
-/// A motor that turns as fast as its set value says, with the modules that connect it.
-class ServoMotor
-{
-public:
-    explicit ServoMotor(Controller& plc)
-        : drive(plc.variable<pxc_drvif16_pv>("gDrive")), encoder(plc.variable<pxc_encif16_pv>("gEncoder")),
-          inputs(plc.variable<pxc_didoif_pv>("gInputs")), clock_(plc.clock())
-    {
-        AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
-        hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
-        std::strcpy(hardware.EncIf1_PvName, "gEncoder");
-        std::strcpy(hardware.DrvIf_PvName, "gDrive");
-        std::strcpy(hardware.DiDoIf_PvName, "gInputs");
-        drive.drive_ok = encoder.status = inputs.drive_ready = 1;
-        plc.program(
-            1, [this] { turn(); }, true);
-    }
-
-    pxc_drvif16_pv& drive;
-    pxc_encif16_pv& encoder;
-    pxc_didoif_pv& inputs;
-    bool connected = true; ///< the drive's module is alive
-
-private:
-    void turn()
-    {
-        life_sign_++;
-        if (connected)
-            drive.life_sign = life_sign_;
-        encoder.life_sign = life_sign_;
-        std::memset(inputs.life_sign, life_sign_, sizeof inputs.life_sign);
-        increments_ += drive.set_value / 32767.0 * highest_speed * cycle * increments_per_unit;
-        encoder.counter = uint16_t(int64_t(increments_));
-        encoder.time_stamp = uint16_t(clock_.io_time());
-    }
-
-    Clock& clock_;
-    uint8_t life_sign_ = 0;
-    double increments_ = 0;
-};
 
 class HardwareAxis : public testing::Test
 {

@@ -110,7 +110,7 @@ void forget_channel(McMod& channel)
     for (TriggerSlot& slot : channel.trigger)
         slot = {.owner = free_trigger_slot};
     for (DrxEncEndless& encoder : channel.encoder)
-        encoder = {};
+        encoder = {.record = encoder.record, .valid = encoder.valid}; // a registration stays
     for (uint16_t& length : channel.sequenceLength)
         length = 0;
     channel.camSwitch = {};

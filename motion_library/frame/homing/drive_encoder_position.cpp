@@ -103,7 +103,7 @@ void begin_record(DrxEncEndless& encoder, int32_t homing_offset)
 {
     encoder.lastPosition = encoder.encData.position;
     encoder.refOffsetFrac = 0;
-    encoder.refOffset = homing_offset;
+    encoder.refOffset = reference_offset(encoder.encData, homing_offset);
     encoder.endlessPosition = CalculateAbsoluteEncoderPosition(encoder.encData);
     CalculateChecksumEndlessPosExtEnc(encoder);
 }

@@ -1,5 +1,7 @@
 #include "frame/homing/encoder_position.h"
 
+#include <cstdlib>
+
 namespace motion_library
 {
 
@@ -23,6 +25,13 @@ int64_t CalculateAbsoluteEncoderPosition(const EncoderData& data)
     const int64_t position =
         units_of_fraction(data) / data.divisor + int64_t{data.count} * data.multiplier / data.divisor;
     return data.direction == counts_negative ? -position : position;
+}
+
+int32_t reference_offset(const EncoderData& data, int32_t homing_offset)
+{
+    constexpr int64_t rounding = 2; // units, of both positions
+    const auto measured = static_cast<int32_t>(data.position - CalculateAbsoluteEncoderPosition(data));
+    return std::abs(int64_t{measured} - homing_offset) <= rounding ? homing_offset : measured;
 }
 
 int64_t RecoverMTPhase(const EncoderData& data, uint32_t count_range)

@@ -17,6 +17,10 @@ bool is_usable(const EncoderData&);
 /// Drive units from the encoder's own zero; negative when it counts so.
 int64_t CalculateAbsoluteEncoderPosition(const EncoderData&);
 
+/// What turns this position into that of the axis. It is the drive's homing offset, unless the drive has not counted from
+/// the encoder's own zero: until it uses the absolute position, it may begin with the revolution that it woke up in.
+int32_t reference_offset(const EncoderData&, int32_t homing_offset);
+
 /// Place within `count_range` counts, not negative.
 int64_t RecoverMTPhase(const EncoderData&, uint32_t count_range);
 

@@ -123,11 +123,11 @@ void begin_record(McObj& object)
         endless.refOffset = inside_period(phase - endless.encData.position, object.modulo.period);
         ModuloMT(object);
     } else {
-        endless.refOffset = axis.homing.offset;
+        endless.refOffset = reference_offset(endless.encData, axis.homing.offset);
         if (endless.rangeBeyondDint != 0) {
             endless.endlessPosition = static_cast<int32_t>(endless.encData.count);
         } else {
-            endless.endlessPosition = axis.status.position - axis.homing.offset;
+            endless.endlessPosition = axis.status.position - endless.refOffset;
             HandleEncoderOverflow(object);
         }
     }

@@ -1,0 +1,55 @@
+/// The servo motor behind the I/O variables of an emulated axis, with real outputs.
+#pragma once
+
+#include "bench/controller.h"
+#include "emulation_hardware.h"
+
+#include <cstring>
+
+/// A motor that turns as fast as its set value says, with the modules that connect it.
+class ServoMotor
+{
+public:
+    /// `increments`: where it stands.
+    explicit ServoMotor(bench::Controller& plc, double increments = 0)
+        : drive(plc.variable<pxc_drvif16_pv>("gDrive")), encoder(plc.variable<pxc_encif16_pv>("gEncoder")),
+          inputs(plc.variable<pxc_didoif_pv>("gInputs")), clock_(plc.clock()), increments_(increments)
+    {
+        AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
+        hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
+        std::strcpy(hardware.EncIf1_PvName, "gEncoder");
+        std::strcpy(hardware.DrvIf_PvName, "gDrive");
+        std::strcpy(hardware.DiDoIf_PvName, "gInputs");
+        drive.drive_ok = encoder.status = inputs.drive_ready = 1;
+        plc.program(
+            1, [this] { turn(); }, true);
+    }
+
+    pxc_drvif16_pv& drive;
+    pxc_encif16_pv& encoder;
+    pxc_didoif_pv& inputs;
+    bool connected = true; ///< the drive's module is alive
+
+    double increments() const { return increments_; }
+
+private:
+    static constexpr double highest_speed = 100'000;  ///< units/s at the highest set value
+    static constexpr double increments_per_unit = 10; ///< 10000 a revolution, which is 1000 units
+    static constexpr double cycle = 0.001;            ///< s
+
+    void turn()
+    {
+        life_sign_++;
+        if (connected)
+            drive.life_sign = life_sign_;
+        encoder.life_sign = life_sign_;
+        std::memset(inputs.life_sign, life_sign_, sizeof inputs.life_sign);
+        increments_ += drive.set_value / 32767.0 * highest_speed * cycle * increments_per_unit;
+        encoder.counter = uint16_t(int64_t(increments_));
+        encoder.time_stamp = uint16_t(clock_.io_time());
+    }
+
+    bench::Clock& clock_;
+    uint8_t life_sign_ = 0;
+    double increments_;
+};
