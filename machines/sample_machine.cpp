@@ -1,10 +1,13 @@
 /// A machine with one emulated axis that is switched on, homed and then moves to and fro, in real time until Ctrl-C.
+/// Display clients find the axis as the object "gAxis1" on TCP port 4213.
 /// It is written as a machine builder would write it; only the emulated drive and the clock are ours.
 
+#include "axis_object.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
 
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <unistd.h>
@@ -39,6 +42,15 @@ public:
 
     bool has_failed() const { return power_.Error || home_.Error || move_.Error; }
 
+    /// Holds from the next movement on. False = not possible.
+    bool set_speed(double speed)
+    {
+        if (!(speed >= 1 && speed <= highest_speed))
+            return false;
+        move_.Velocity = static_cast<float>(speed);
+        return true;
+    }
+
     const char* activity() const
     {
         if (has_failed())
@@ -52,6 +64,7 @@ public:
 
 private:
     static constexpr float farthest = 5000;
+    static constexpr double highest_speed = 10'000;
 
     DRX40AXIS_typ& axis_;
     MC_Power_typ power_{.Axis = &axis_, .Enable = true};
@@ -81,19 +94,32 @@ int main()
     std::signal(SIGINT, [](int) { stop_requested = 1; });
     std::signal(SIGTERM, [](int) { stop_requested = 1; });
 
-    Controller plc;
+    Controller plc({.host_network = true});
     DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
     Shuttle shuttle(axis);
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC", "VtServer"});
     plc.program(2, [&] { shuttle.cycle(plc); });
     plc.logbook().watch([](const platform::LogEntry& entry) { std::printf("\n%s\n", entry.line().c_str()); });
 
     std::puts("The sample machine starts. Ctrl-C stops it.");
     plc.start();
-    plc.run_paced(1, [&] {
-        show(axis, shuttle, plc.clock().now());
-        return !stop_requested;
-    });
+    {
+        const AxisObject object(
+            plc, "gAxis1",
+            [&](vorta::View::IDataSet& out) {
+                out.node()
+                    .key("position")
+                    .value(axis.status.position)
+                    .key("speed")
+                    .value(std::lround(axis.status.speed));
+                out.key("state").value(shuttle.activity()).endNode();
+            },
+            [&](double speed) { return shuttle.set_speed(speed); });
+        plc.run_paced(1, [&] {
+            show(axis, shuttle, plc.clock().now());
+            return !stop_requested;
+        });
+    }
     plc.stop();
     std::puts("\nThe machine has stopped.");
 }
