@@ -8,16 +8,15 @@
 #include "frame/homing/drive_encoder_position.h"
 #include "frame/homing/encoder_numbers.h"
 #include "frame/homing/encoder_position.h"
+#include "frame/homing/home_bits.h"
 #include "frame/homing/homing_modes.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
 
-#include "block_parameter.h"
 #include "function_block_ids.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 namespace motion_library
@@ -160,58 +159,12 @@ Step begin(HomeEncoder& home)
     if (const uint16_t error = take_inputs(home))
         return home.fail(error);
     home.encoder().active = 0;
-    if (home.restores())
-        load_record(home.encoder());
     block.Token = ++home.homings();
     block.BusyLatch = true;
     return home.go(creating_block);
 }
 
 // ---- The function block in the drive
-
-/// Instance `index` of the pool is one of the upper eight in the drive.
-uint16_t bit_parameter(uint8_t parameter, uint16_t index)
-{
-    return block_parameter(drive_block::Type::bit, parameter, static_cast<uint8_t>(pool_instances + index));
-}
-
-/// Bits that the block gathers: bit n of its result is bit 0 of input n + 1.
-struct GatheredBits
-{
-    uint8_t count;
-    uint16_t source[4];
-};
-
-GatheredBits home_bits(uint8_t drive)
-{
-    if (drive == drive_type::emulated)
-        return {2, {parid::function_block_constant_zero, parid::encoder2_status_homed}};
-    GatheredBits bits = {2,
-                         {parid::virtual_encoder_status_home_position_valid,
-                          parid::encoder1_status_home_position_valid, parid::encoder2_status_homed,
-                          parid::encoder3_status_home_position_valid}};
-    constexpr uint8_t drive_with_two_encoders = 12;
-    if (drive == drive_with_two_encoders)
-        bits.count = 3;
-    else if (drive <= 1 || drive == drive_type::simulated)
-        bits.count = 4;
-    return bits;
-}
-
-void add_block(ParameterList& list, const HomeEncoder& home)
-{
-    constexpr uint16_t gather_bits = 4;
-    const uint16_t index = home.block.DfxIndex;
-    const GatheredBits bits = home_bits(home.drive());
-    list.set(parid::function_block_create, bit_parameter(drive_block::bit::mode, index));
-    for (uint8_t i = 0; i < bits.count; ++i) {
-        list.set(bit_parameter(drive_block::bit::operand_a1 + i, index), uint32_t{1});
-        list.set(bit_parameter(drive_block::bit::operand_b1 + i, index), uint32_t{i});
-    }
-    for (uint8_t i = 0; i < bits.count; ++i)
-        list.set(bit_parameter(drive_block::bit::parid_input1 + i, index), bits.source[i]);
-    list.set(bit_parameter(drive_block::bit::mode, index), gather_bits);
-}
 
 DfxResource& resource(const HomeEncoder& home)
 {
@@ -233,7 +186,7 @@ Step create_block(HomeEncoder& home)
         return home.fail(error);
     if (created)
         return home.go(reading_cyclic);
-    add_block(list, home);
+    add_home_bits(list, home.drive(), block.DfxIndex);
     const uint16_t result =
         list.send(ListKind::setup_no_shadows, fb_id::MC_KQ_HomeDrxEncoder, ncINIT | action_flag::library);
     return result == action_status::accepted ? home.go(waiting_for_block, Step::wait) : Step::wait;
@@ -266,7 +219,7 @@ Step read_cyclic(HomeEncoder& home)
                                  .cyclicKey = block.CyclicLockKey,
                                  .triggerLevel = block.Execute,
                                  .startLatch = block.ExecuteLatch};
-    request.entry[0] = {.parId = bit_parameter(drive_block::bit::result_value1_ui1, block.DfxIndex),
+    request.entry[0] = {.parId = home_bits_parameter(block.DfxIndex),
                         .size = 1,
                         .valueOffset = &block.ValueOffset,
                         .recordIndex = &block.RecordIndex};
@@ -276,7 +229,11 @@ Step read_cyclic(HomeEncoder& home)
                             .valueOffset = &home.encoder().valueOffset,
                             .recordIndex = &home.encoder().recordIndex};
     switch (CyclicReadInit(request, fb_id::MC_KQ_HomeDrxEncoder)) {
-    case SetupResult::done: return home.go(home.restores() && !home.simulated() ? reading_encoder : starting);
+    case SetupResult::done:
+        if (home.restores())
+            load_record(
+                home.encoder()); // not earlier: a drive that starts clears what is known of its encoders
+        return home.go(home.restores() && !home.simulated() ? reading_encoder : starting);
     case SetupResult::restart: return home.go(idle);
     case SetupResult::aborted: return home.aborted();
     case SetupResult::error: return home.fail(request.errorId);
@@ -334,8 +291,8 @@ Step wait_for_start(HomeEncoder& home)
 
 bool is_homed(const HomeEncoder& home)
 {
-    const int bit = home.drive() == drive_type::emulated ? 1 : home.block.EncoderIndex;
-    return (home.channel().cyclic.values[home.block.ValueOffset] >> bit & 1) != 0;
+    const uint8_t bits = home.channel().cyclic.values[home.block.ValueOffset];
+    return (bits & home_bit(home.drive(), home.block.EncoderIndex)) != 0;
 }
 
 /// Time in which every record of the cyclic data has come once.
