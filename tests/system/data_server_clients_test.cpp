@@ -1,6 +1,7 @@
 // Clients of the data server that are slow, many, broken or hostile, and the server's end.
 
 #include "data_server.h"
+#include "runtime/memory_blocks.h"
 
 #include <random>
 
@@ -138,6 +139,25 @@ TEST_F(DataServerClients, CannotMakeTheServerKeepWithoutEnd)
     EXPECT_TRUE(greedy.received().ends_with(failure(-32602, "2")));
 }
 
+TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)
+{
+    press->getter("Huge", [](IDataSet& out) {
+        out.array();
+        for (int i = 0; i < 2000; ++i)
+            out.value(std::string(1000, 'x'));
+        out.endArray();
+    });
+    ViewClient client = subscriber();
+    uint64_t used = 0;
+    for (const platform::MemoryBlock& block : platform::live_memory_blocks())
+        used += block.size;
+    platform::limit_memory(used + 1'000'000);
+    client.ask(write("Press1", "Get", "Huge"));
+    platform::limit_memory(UINT64_MAX);
+    EXPECT_FALSE(client->open());
+    EXPECT_TRUE(is_served());
+}
+
 /// Damaged in ways that are the same in every run. Whatever the server makes of them, it serves others as before.
 TEST_F(DataServerClients, SurvivesDamagedRequests)
 {
@@ -203,19 +223,61 @@ TEST_F(DataServerClients, SurvivesDamagedRequests)
 
 TEST_F(DataServerClients, TheServerEndsWhenNobodyHoldsItsService)
 {
+    const auto service = [&] {
+        return plc.framework().registry().findService(instance_name::view_server, classification::service);
+    };
+    EXPECT_TRUE(service()->hasInterface(IViewServiceV1::id_));
+    EXPECT_FALSE(service()->hasInterface({classification::registry, IViewService::id_.id}));
     ViewClient client = subscriber();
     int gone = 0;
     press->setter("__DISCONNECT", [&](Parameters, ISession&, IDataGet&, IResult&) { ++gone; });
-    const auto find = [&] {
-        return bool(
-            plc.framework().registry().findService(instance_name::view_server, classification::service));
-    };
-    EXPECT_TRUE(find());
-    press->release();
+
+    bool released = false;
+    plc.before("RtkSleepTaskUsec", 3, [&] {
+        EXPECT_TRUE(plc.network().listening().empty());
+        EXPECT_FALSE(service());
+        EXPECT_EQ(gone, 2);
+        press->release();
+        released = true;
+    });
+    const Usec start = plc.clock().now();
     plc.stop();
-    EXPECT_EQ(gone, 2);
+    EXPECT_TRUE(released);
     EXPECT_FALSE(client->open());
-    EXPECT_FALSE(find());
+    EXPECT_LT(plc.clock().now() - start, 100ms);
+}
+
+TEST(DataServerAddress, IsThatOfTheControllerItselfOrOfASimulatedInterface)
+{
+    const struct
+    {
+        uint16_t target_kind;
+        const char *interface, *text, *listening;
+    } cases[] = {
+        {1, "IF3", "10.1.2.3", "127.0.0.1:4213"},  {3, "IF5", "10.1.2.3", "127.0.0.1:4213"},
+        {3, "IF3", "10.1.2.3", "10.1.2.3:4213"},   {3, "IF103", "10.1", "10.1.0.0:4213"},
+        {3, "IF103", "256.1.1.1", "0.0.0.0:4213"}, {3, "IF3", "4294967297.2.3.4.5", "0.0.0.0:4213"},
+    };
+    for (const auto& [target_kind, interface, text, listening] : cases) {
+        Controller plc({.target_kind = target_kind});
+        plc.network().address(interface, text);
+        plc.load({"VtServer"});
+        plc.start();
+        EXPECT_EQ(plc.network().listening(), std::vector<std::string>{listening}) << text;
+    }
+}
+
+TEST(DataServerSetUp, LogsOnceThatItCannotServe)
+{
+    Controller plc;
+    plc.fail("hxlisten", 7204);
+    plc.load({"VtServer"});
+    plc.start();
+    plc.run(1s);
+    const auto& records = plc.event_log("$hxlogconn").records();
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(records[0].event_id, 0xC09003F2);
+    EXPECT_EQ(records[0].entered_by, "vortaServer");
 }
 
 TEST(DataServerInServiceMode, DoesNothing)

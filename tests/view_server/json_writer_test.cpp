@@ -1,5 +1,6 @@
 #include "bench/controller.h"
 #include "json_output.h"
+#include "replies/request_result.h"
 #include "json/time_printer.h"
 
 #include <cmath>
@@ -95,6 +96,20 @@ TEST(JsonWriter, DropsAnUnfinishedTextOnly)
     output.writer.value(6);
     output.writer.newStream(false);
     EXPECT_EQ(output.text(), "5~6~");
+}
+
+TEST(RequestResult, CountsUpdatesUpTo9999)
+{
+    std::string last, text;
+    do {
+        last = std::exchange(text, "");
+        JsonOutput output;
+        RequestResult result(output.writer);
+        result.setUpdate("O", "M", {});
+        result.endUpdate("OK");
+        text = output.text();
+    } while (!text.ends_with("\"id\":0}"));
+    EXPECT_TRUE(last.ends_with("\"id\":9999}")) << last;
 }
 
 TEST(JsonWriter, ShowsTextsInTheLanguageOfTheClient)

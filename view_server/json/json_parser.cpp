@@ -7,8 +7,9 @@ namespace vorta::View
 namespace
 {
 
-constexpr int deepest_nesting = 64;
-/// Numbers read the same on all targets; the depth of a text doesn't show on the stack.
+/// Whoever walks through a value calls itself for each level, on the small stack of a task.
+constexpr int deepest_nesting = 32;
+/// Numbers read the same on all targets; while it parses, the library needs no stack for the levels.
 constexpr unsigned parse_flags = rapidjson::kParseInsituFlag | rapidjson::kParseStopWhenDoneFlag |
                                  rapidjson::kParseFullPrecisionFlag | rapidjson::kParseIterativeFlag;
 

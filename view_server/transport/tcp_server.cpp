@@ -2,6 +2,8 @@
 
 #include "sockets.h"
 
+#include <new>
+
 namespace vorta::View
 {
 namespace
@@ -173,12 +175,22 @@ void Server::accept_()
         clients_.push_back(std::make_unique<Client>(descriptor, listener_.onClientConnect()));
 }
 
+/// A client for whom there is not enough memory goes, and the others stay.
+bool Server::serve_(Client& client)
+{
+    try {
+        return client.handle();
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
 /// The first client whose connection has ended goes; others follow in the next steps.
 void Server::serveClients_()
 {
     auto ended = clients_.end();
     for (auto client = clients_.begin(); client != clients_.end(); ++client)
-        if (!(*client)->handle() && ended == clients_.end()) {
+        if (!serve_(**client) && ended == clients_.end()) {
             listener_.onClientDisconnect((*client)->listener());
             ended = client;
         }

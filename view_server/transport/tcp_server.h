@@ -26,6 +26,7 @@ private:
     bool setUp_(unsigned short port);
     void accept_();
     void serveClients_();
+    static bool serve_(Client& client);
 
     Tcp::Socket socket_;
     IEventListener& listener_;
