@@ -1,5 +1,6 @@
 // A machine is homed once, runs, is switched off, moved by hand and switched on again: it must know where it is.
 
+#include "frame/homing/drive_encoder_position.h"
 #include "library_test.h"
 
 #include <cmath>
@@ -184,5 +185,28 @@ INSTANTIATE_TEST_SUITE_P(
                     Machine{"linear_large", 0, {4096, 1'000'000, 1}, 0.99, 0.002, 0.02},
                     Machine{"periodic_large", 1'000'000, {4096, 1'000'000, 1}, 0.99, 0.6, 0.2}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST(DriveEncoderPosition, BothEndsOfTheRangeBelongToIt)
+{
+    struct
+    {
+        uint32_t direction;
+        int64_t position, stays;
+    } const cases[] = {{0, 21'333, 21'333},     {0, 21'334, 1},     {0, -1, 21'332},
+                       {255, -21'333, -21'333}, {255, -21'334, -1}, {255, 1, -21'332}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.position);
+        DrxEncEndless encoder = {.endlessPosition = c.position,
+                                 .encData = {.countingRange = 64,
+                                             .divisor = 3,
+                                             .multiplier = 1000,
+                                             .fineRange = 1000,
+                                             .direction = c.direction}};
+        ASSERT_TRUE(scale_encoder(encoder));
+        HandleEncoderOverflowExtEncoder(encoder);
+        EXPECT_EQ(encoder.endlessPosition - (encoder.refOffsetFrac == 2), c.stays);
+        EXPECT_EQ(encoder.refOffset == 0, c.position == c.stays);
+    }
+}
 
 } // namespace

@@ -1,138 +1,32 @@
-#include "homing.h"
-
-#include "frame/block_frame.h"
-#include "frame/homing/endless_position.h"
-#include "frame/homing/homing_modes.h"
+#include "frame/homing/home_steps.h"
 #include "frame/homing/position_restore.h"
-#include "frame/parameter_list.h"
-#include "frame/read_list.h"
 #include "frame/unit_conversion.h"
 
 #include "drive_status.h"
-#include "function_block_ids.h"
 #include "parameter_ids.h"
-
-#include <cstddef>
 
 namespace motion_library
 {
 
+Step end_homing(Home& home)
+{
+    home.leave_homing();
+    home.object().endless.homedByFb = 1;
+    home.release_command();
+    return home.done();
+}
+
+ListAnswer take_list_answer(const Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    return lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
+}
+
 namespace
 {
 
-/// The way of a homing: start, watch, settle. An axis with a registered record then has its encoder read, and a position
-/// that is restored from the record has it read first.
-enum State : uint8_t
-{
-    idle = 0,
-    initialising = 1,
-    selecting_mode = 2,
-    starting = 3,
-    homing = 4,
-    selecting_encoder = 5,
-    waiting_for_selection = 6,
-    reading_encoder = 7,
-    waiting_for_encoder = 8,
-    restoring = 9,
-    setting_position = 11,
-    waiting_for_offset = 12,
-    finished = 13,
-    reading_status = 14,
-    waiting_for_status = 15,
-    waiting_for_record = 16, ///< the begin hook keeps it from then on
-    settling = 17,           ///< the axis has its new position
-};
-
 /// Starts the homing without writing the home position.
 constexpr uint16_t start_as_it_is = ncSTART | action_flag::also_init;
-
-struct Home : BlockCall<MC_Home_typ>
-{
-    explicit Home(MC_Home_typ& block) : BlockCall(block, fb_id::MC_Home), block(block) {}
-
-    bool commands_axis() const
-    {
-        return object().cmdFbId == fb_id::MC_Home && object().cmdCounter == block.Token;
-    }
-    void take_command()
-    {
-        object().axisState = state_homing;
-        object().cmdFbId = fb_id::MC_Home;
-        block.Token = ++object().cmdCounter;
-    }
-    void release_command()
-    {
-        if (!commands_axis())
-            return;
-        object().cmdFbId = 0;
-        object().cmdCounter = 0;
-    }
-    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
-
-    bool restores() const { return block.ModeLatch == homing_mode::restore; }
-    bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
-
-    /// The begin hook follows the position of an axis that is homed, however the block ends.
-    void keep_position()
-    {
-        if (axis().homing.homed == 1)
-            object().endless.homedByFb = 1;
-    }
-
-    Step aborted()
-    {
-        give_up_record();
-        keep_position();
-        release_list();
-        block.Busy = false;
-        block.CommandAborted = true;
-        block.AbortLatch = true;
-        block.DoneLatch = false;
-        report(MC_TRC_FB_INFO);
-        return go(finished, Step::wait);
-    }
-
-    Step failed(uint16_t error)
-    {
-        give_up_record();
-        return fail(error);
-    }
-
-    Step done()
-    {
-        block.Busy = false;
-        block.Done = true;
-        block.DoneLatch = true;
-        return go(finished, Step::wait);
-    }
-
-    /// Something else has happened to the axis: `step` says how the block ends.
-    bool stopped(Step& step)
-    {
-        const uint16_t state = object().axisState;
-        if (state == state_stopping)
-            step = aborted();
-        else if (state == state_error_stop)
-            step = failed(error::homing_not_possible);
-        return state == state_stopping || state == state_error_stop;
-    }
-
-    MC_Home_typ& block;
-
-private:
-    /// The axis is homed, but its encoder can't be read: the record gets no new positions.
-    void give_up_record()
-    {
-        const bool at_encoder = block.State >= selecting_encoder && block.State <= waiting_for_encoder;
-        if (at_encoder && !restores())
-            forget_encoder(object());
-    }
-};
-
-uint16_t state_after_homing(const DRX40AXIS_typ& axis)
-{
-    return is_real(axis) && axis.controller.on == 0 ? state_disabled : state_standstill;
-}
 
 // ---- Inputs
 
@@ -162,25 +56,6 @@ Step initialise(Home& home)
     if (!to_drive_position(home.object().modulo, block.PositionLatch, block.DrivePosition))
         return home.fail(error::input_parameter_invalid);
     return home.go(selecting_mode);
-}
-
-Step prepare_restore(Home& home)
-{
-    home.object().endless.lastRefOffset = restore_offset(home.object());
-    return home.go(restoring);
-}
-
-Step begin_restore(Home& home)
-{
-    AxisLock lock(home.block.AxisLatch);
-    if (!lock)
-        return Step::wait;
-    if (home.object().axisState > state_standstill)
-        return home.fail(error::movement_not_allowed);
-    if (!load_record(home.object()))
-        return home.fail(error::permanent_variable_invalid);
-    home.take_command();
-    return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
 }
 
 Step select_mode(Home& home)
@@ -232,23 +107,6 @@ Step start(Home& home)
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
     home.take_command();
-    return home.go(homing);
-}
-
-/// The encoder itself knows the position, all but the offset. An axis without one is put there.
-Step restore(Home& home)
-{
-    Step step = Step::wait;
-    if (home.stopped(step) || !home.ready(check::ready))
-        return step;
-    DRX40AXIS_typ& axis = home.axis();
-    AxisLock lock(&axis);
-    if (!lock)
-        return Step::wait;
-    axis.homing.position = home.object().endless.lastRefOffset;
-    set_homing_method(axis, has_encoder(axis) ? homing_code::set_offset : homing_code::direct);
-    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
-        return Step::wait;
     return home.go(homing);
 }
 
@@ -307,26 +165,6 @@ Step wait_for_status(Home& home)
 
 // ---- The axis has its position
 
-Step end_homing(Home& home)
-{
-    McObj& object = home.object();
-    object.axisState = state_after_homing(home.axis());
-    object.endless.homedByFb = 1;
-    home.release_command();
-    return home.done();
-}
-
-/// The begin hook has to see the restored position before anybody relies on it.
-Step hand_over_record(Home& home)
-{
-    McObj& object = home.object();
-    follow_restored_position(object);
-    object.axisState = state_after_homing(home.axis());
-    object.endless.endlessRefreshed = 0;
-    object.endless.homedByFb = 1;
-    return home.go(waiting_for_record, Step::wait);
-}
-
 Step settle(Home& home)
 {
     AxisLock lock(home.block.AxisLatch);
@@ -341,87 +179,6 @@ Step settle(Home& home)
             return home.go(selecting_encoder, Step::wait);
         begin_record(object);
     }
-    return end_homing(home);
-}
-
-Step wait_for_record(Home& home)
-{
-    if (home.object().endless.endlessRefreshed == 0)
-        return Step::wait;
-    home.release_command();
-    return home.done();
-}
-
-// ---- Position data of the encoder
-
-Step select_encoder(Home& home)
-{
-    constexpr uint16_t of_position_controller = 0;
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
-    ParameterList list(home.block.AxisLatch, home.block.ListLockKey);
-    if (!list)
-        return Step::wait;
-    list.set(parid::encoder_index_position_data_block, of_position_controller);
-    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
-        return Step::wait;
-    return home.go(waiting_for_selection, Step::wait);
-}
-
-ListAnswer take_list_answer(Home& home)
-{
-    AxisLock lock(home.block.AxisLatch);
-    return lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
-}
-
-Step wait_for_selection(Home& home)
-{
-    switch (take_list_answer(home)) {
-    case ListAnswer::pending: return Step::wait;
-    case ListAnswer::done: return home.go(reading_encoder);
-    default: return home.failed(error::parameter_list_failed);
-    }
-}
-
-/// The block opens with its length and comes in segments of six bytes.
-Step read_encoder(Home& home)
-{
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
-    AxisLock lock(home.block.AxisLatch);
-    if (!lock)
-        return Step::wait;
-    McObj& object = home.object();
-    auto* data = reinterpret_cast<std::byte*>(&object.endless.encData);
-    const uint16_t result = read_parameters(home.block.AxisLatch,
-                                            {{parid::encoder_position_data_block, 0, object.singleParValue},
-                                             {parid::read_block_segment, 0, data},
-                                             {parid::read_block_segment, 0, data + 6},
-                                             {parid::read_block_segment, 0, data + 12},
-                                             {parid::read_block_segment, 0, data + 18},
-                                             {parid::read_block_segment, 0, data + 24},
-                                             {parid::read_last_block_segment, 0, data + 30}},
-                                            fb_id::MC_Home);
-    static_assert(sizeof(EncoderData) == 36);
-    return result == action_status::accepted ? home.go(waiting_for_encoder, Step::wait) : Step::wait;
-}
-
-Step wait_for_encoder(Home& home)
-{
-    const ListAnswer answer = take_list_answer(home);
-    if (answer == ListAnswer::pending)
-        return Step::wait;
-    if (answer != ListAnswer::done)
-        return home.failed(error::drive_error);
-    home.release_list();
-    McObj& object = home.object();
-    if (!scale_encoder(object))
-        return home.failed(error::homing_not_possible);
-    if (home.restores())
-        return prepare_restore(home);
-    begin_record(object);
     return end_homing(home);
 }
 
@@ -481,7 +238,7 @@ Step leave_error(Home& home)
         McObj& object = home.object();
         if (home.commands_axis()) {
             if (object.axisState == state_homing)
-                object.axisState = state_after_homing(home.axis());
+                home.leave_homing();
             home.keep_position();
             home.release_command();
         }
