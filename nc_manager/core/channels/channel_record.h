@@ -139,16 +139,27 @@ struct user_list
     uint8_t library_caller; ///< parameters reserved for the motion library are allowed
 };
 
-/// Hand-over between a parameter list and the streaming at the rate of the network.
+/// A parameter list that streams to the drive at the rate of the network. The list's command starts it and waits for its end;
+/// meanwhile the task that runs the node's network cycle moves the list on.
 struct network_cycle
 {
+    // Bits of `flags`.
+    static constexpr uint8_t begun = 0x01;
+    static constexpr uint8_t answer_matched = 0x02; ///< before, answers to earlier requests may still come
+    static constexpr uint8_t all_sent = 0x04;
+    static constexpr uint8_t failed = 0x10;
+    static constexpr uint8_t error_answered = 0x20;
     static constexpr uint8_t slot_wanted = 0x80; ///< stopped for an urgent command; asks for the slot again
 
     uint8_t flags;
     uint8_t active;
-    uint8_t request_sequence;
-    uint8_t response_sequence;
+    uint8_t request_sequence;  ///< last one sent
+    uint8_t response_sequence; ///< last one seen
+    uint8_t expected_sequence;
+    uint8_t reserved;
+    uint16_t countdown; ///< cycles to the next request
     nc_object* object;
+    const uint8_t* last_entry; ///< that streams; what starts a movement follows by itself
 };
 
 /// Values for other drives that a task class other than the NC task class passes on, read by data points of their own.
@@ -188,7 +199,7 @@ struct channel_record
 
     forwarded_data forwarded;
 
-    uint8_t reserved_2[69];
+    uint8_t reserved_2[61];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;

@@ -6,6 +6,7 @@
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "error_numbers.h"
+#include "kernel.h"
 #include "module_object.h"
 #include "parameter_ids.h"
 
@@ -38,6 +39,9 @@ constexpr uint16_t first_warning = 0x8000;
 
 namespace user_event
 {
+constexpr uint32_t task_woken = 32784;
+constexpr uint32_t task_busy = 32785;
+constexpr uint32_t task_not_woken = 32786;
 constexpr uint32_t cycle_begins = 32800;
 constexpr uint32_t cycle_ends = 32801;
 constexpr uint32_t look_for_answer = 32817;
@@ -190,6 +194,22 @@ bool is_sent_elsewhere(const drive_node& node, const nc_transfer& transfer)
     return is_real(node) && transfer.cam_step < await_last_segment;
 }
 
+/// One wake-up at a time: the task looks at all transfers then.
+void wake_cam_task(global_block& manager)
+{
+    network_cycle_state& cycle = manager.network_cycle;
+    if (cycle.cam_wake_up) {
+        log_user_event(manager, user_event::task_busy);
+        return;
+    }
+    constexpr uint32_t message = 0;
+    cycle.cam_wake_up = 1;
+    const bool woken = RtkWriteFifo(cycle.cam_fifo, &message, sizeof message, 0) == 0;
+    if (!woken)
+        cycle.cam_wake_up = 0;
+    log_user_event(manager, woken ? user_event::task_woken : user_event::task_not_woken);
+}
+
 } // namespace
 
 void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node, nc_object& object,
@@ -211,11 +231,8 @@ void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& o
         end(manager, node, object, transfer);
 }
 
-void transfer_cam_parallel_control(global_block& manager)
+void transfer_parallel_cams(global_block& manager)
 {
-    if (!manager.cam.active)
-        return;
-    log_user_event(manager, user_event::cycle_begins);
     for (drive_node& node : nodes(manager)) {
         if (!node.cam.active)
             continue;
@@ -229,6 +246,18 @@ void transfer_cam_parallel_control(global_block& manager)
                 transfer_cam_parallel_data_transfer(manager, node, object, *transfer);
         }
     }
+}
+
+void transfer_cam_parallel_control(global_block& manager)
+{
+    if (!manager.cam.active)
+        return;
+    if (manager.cam_task.task != 0) {
+        wake_cam_task(manager);
+        return;
+    }
+    log_user_event(manager, user_event::cycle_begins);
+    transfer_parallel_cams(manager);
     log_user_event(manager, user_event::cycle_ends);
 }
 

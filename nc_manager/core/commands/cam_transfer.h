@@ -14,7 +14,10 @@ void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& o
 void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node, nc_object& object,
                                          nc_transfer& transfer);
 
-/// Once a cycle, for the transfers to real drives.
+/// The next step of all transfers to real drives.
+void transfer_parallel_cams(global_block& manager);
+
+/// Once a cycle: moves them on, or wakes the task that does.
 void transfer_cam_parallel_control(global_block& manager);
 
 } // namespace nc_manager

@@ -169,6 +169,7 @@ void forget_commands(global_block& manager, drive_node& node)
         channel.running = 0;
         channel.stepped = 0;
         channel.list_read_running = 0;
+        channel.net_cycle.active = 0;
         nc_status_block& status = node.status[i];
         status.active = 0;
         status.started = 0;

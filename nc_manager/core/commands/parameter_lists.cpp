@@ -7,6 +7,7 @@
 #include "core/commands/list_entry.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
+#include "network/cycle/network_cycle.h"
 
 #include <cstring>
 
@@ -23,7 +24,8 @@ enum list_step : uint8_t
 {
     check,
     send_entry,
-    await_entry
+    await_entry,
+    await_stream
 };
 
 bool starts_movement(const McObjParArray* header)
@@ -201,6 +203,35 @@ progress execute(drive_node& node, nc_object& object, const list_direction& dire
     return send_next_entry(node, object, direction);
 }
 
+/// Entries that must not stream: the one that starts a movement, or as many as the caller says.
+uint16_t trailing_entries(const McObjParArray& header)
+{
+    if (header.flagWord & par_list_flag::tail_count)
+        return header.tailCount;
+    return header.flagWord & par_list_flag::movement ? 1 : 0;
+}
+
+/// Most of the list travels at the rate of the network; the rest of it follows here.
+progress watch_stream(drive_node& node, nc_object& object)
+{
+    channel_record& channel = channel_of(node, object);
+    network_cycle& stream = channel.net_cycle;
+    if (stream.active) {
+        if (!(stream.flags & network_cycle::slot_wanted) || take_turn(node, object) != turn::cancelled)
+            return busy;
+        stream.active = 0;
+        return drop_movement_list(node, object);
+    }
+    if (channel.error.number != 0)
+        write_and_clear_ncobj_cmd_err_rec(node, object);
+    if (stream.flags & (network_cycle::failed | network_cycle::error_answered))
+        return end_list(node, object, false);
+    if (channel.user.entry > channel.user.last_entry)
+        return end_list(node, object, true);
+    object.command_step = send_entry;
+    return par_list_init_execute(node, object);
+}
+
 } // namespace
 
 bool par_list_input_ok(const McObjParArray* header, uint8_t& entry_size, nc_err_rec& error)
@@ -237,8 +268,11 @@ progress cmd_par_list_init(drive_node& node, nc_object& object)
         if (starts_movement(list.header) && !(status_of(node, object).start_pending & object.object_bit))
             return drop_movement_list(node, object);
         set_up(object, list, entry_size);
-        object.command_step = send_entry;
+        const bool streams = begin_stream(manager_of(node), node, object, trailing_entries(*list.header));
+        object.command_step = streams ? await_stream : send_entry;
     }
+    if (object.command_step == await_stream)
+        return watch_stream(node, object);
     return par_list_init_execute(node, object);
 }
 

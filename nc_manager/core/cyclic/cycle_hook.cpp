@@ -221,7 +221,8 @@ void nc_appl_task_TK_begin_funct(void* argument)
     step_startup(manager);
     call_library(manager);
     run_virtual_drives(manager);
-    if (!manager.network_cycle.enabled)
+    const bool network_cycle_runs_apart = manager.network_cycle_task.task != 0;
+    if (!network_cycle_runs_apart)
         transfer_cam_parallel_control(manager);
     poll_safety_log(manager);
 }

@@ -115,10 +115,12 @@ bool choose_network_cycle(global_block& manager)
     if (cycle.flags == 0)
         return usable;
     cycle.tick_us = manager.functions.siosGetTickUsec ? manager.functions.siosGetTickUsec() : 0;
-    if (cycle.tick_us != 0)
-        return usable;
-    log_error("SiosGetTickUsec returned 0");
-    return refuse("Drx40NetCycSIOS: Install error");
+    if (cycle.tick_us == 0) {
+        log_error("SiosGetTickUsec returned 0");
+        return refuse("Drx40NetCycSIOS: Install error");
+    }
+    cycle.enabled = (cycle.flags & network_cycle_state::wanted) != 0;
+    return usable;
 }
 
 bool has_real_drive(const global_block& manager)

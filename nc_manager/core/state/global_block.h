@@ -128,7 +128,7 @@ struct network_trace_state
     uint32_t date_time; ///< time stamp of the last date entry
     uint32_t last_cycle_time;
     uint32_t last_entry_time;
-    uint8_t mark_next_entry; ///< the next entry is remembered as `startup_entry`, once
+    uint8_t mark_next_entry;   ///< the next entry is remembered as `startup_entry`, once
     const void* startup_entry; ///< the first entry of the start-up
 };
 
@@ -160,6 +160,11 @@ struct network_cycle_state
     uint8_t ready;
     uint32_t tick_us;
     uint32_t subscription;
+    uint32_t start_semaphore;
+    uint32_t release_semaphore;
+    void* image_consumer;
+    uint32_t cam_fifo;   ///< wakes the task that sends cam data
+    uint8_t cam_wake_up; ///< one is under way
 };
 
 /// Web diagnostics: what has to be ended with the manager.
@@ -174,7 +179,7 @@ struct diagnostics_state
 
 struct download_state
 {
-    uint8_t pass;       ///< some drive is in its boot loader
+    uint8_t pass; ///< some drive is in its boot loader
     uint8_t boot_state_change_requested;
     uint8_t boot_state_answered; ///< some drive has answered in the last common reading
     uint8_t modules_present;

@@ -32,6 +32,16 @@ struct nc_plk_if_info
 };
 static_assert(sizeof(nc_plk_if_info) == 44);
 
+/// What the driver tells of a node: where its frames lie in the I/O image.
+struct node_information
+{
+    uint32_t state;
+    uint8_t* output_frame; ///< 0 = the node has no place in the image
+    const uint8_t* input_frame;
+    uint8_t reserved_12[28];
+};
+static_assert(sizeof(node_information) == 40);
+
 /// One value that is carried on in every cycle from the frame of one drive to the frame of another.
 struct copy_entry
 {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/channels/channel_record.h"
+#include "core/state/network_records.h"
 #include "core/state/node_records.h"
 #include "drive_node.h"
 #include "nc_object.h"
@@ -13,8 +14,6 @@
 namespace nc_manager
 {
 
-struct nc_plk_if_info;
-struct nc_bcast_if;
 struct nc_plk_fkt_tab;
 
 /// Init error of the manager or of a node: its number keeps the node out of every start-up.
@@ -113,7 +112,7 @@ struct drive_node_fields
     uint16_t cyclic_response_delay; ///< cycles until an answer; so many frames may also be missing
     uint8_t net_cycle_enabled;
     uint8_t net_cycle_task_class;
-    uint8_t node_info[40]; ///< of the driver, for the task that copies the frames of the network cycle
+    node_information node_info; ///< for the task that copies the frames of the network cycle
     uint16_t net_cycle_timeout;
     uint16_t net_cycle_factor;
     uint8_t acyclic_trace; ///< the cyclic channels are in use: data segments show in the network trace

@@ -16,6 +16,8 @@
 namespace nc_manager
 {
 
+using io_notification = uint32_t(void* argument);
+
 /// The platform function table. Its order is that of the slots: see the names in `startup/platform_functions.cpp`.
 struct HxFunct
 {
@@ -29,7 +31,10 @@ struct HxFunct
     uint32_t (*siosCheckCycleTimeOn)();
     uint32_t (*siosUnsubscribeNotification)(uint32_t subscription);
     uint32_t (*siosActivateNotification)(uint32_t subscription);
-    uint32_t (*siosSubscribeNotification)();
+    /// The I/O system calls the three functions in each of its cycles: at its start, to ask whether the outputs are there, and
+    /// when it releases them.
+    Status (*siosSubscribeNotification)(void* consumer, io_notification* start, io_notification* ready,
+                                        io_notification* release, void* argument, uint32_t* subscription);
     void* (*imgConsumerAlloc)(const char* name);
     uint32_t (*imgConsumerAct)(void* consumer);
     decltype(&::TcInfoGetCyclicPriority) TcInfoGetCyclicPriority;

@@ -1,5 +1,6 @@
-/// Streaming parameters at the rate of the network, and the I/O system's task that can pace it. The I/O system of present
-/// controllers doesn't offer what this needs: parameters then travel over the cyclic slots, and cam data in blocks.
+/// Parameter lists can stream to a drive at the rate of the network instead of one entry in each NC cycle: several requests are
+/// on their way then, and the answers are matched by their sequence numbers. A task class runs it, or a task of its own that
+/// the I/O system wakes. Controllers whose I/O system doesn't offer this run all lists over the cyclic slots.
 #pragma once
 
 #include "core/state/manager_records.h"
@@ -9,17 +10,23 @@
 namespace nc_manager
 {
 
+/// Lets the list that stands in the channel's `user_list` stream, except for its last `trailing` entries. False = it has to go
+/// the usual way.
+bool begin_stream(global_block& manager, drive_node& node, nc_object& object, uint16_t trailing);
+
+/// Once in each network cycle: the nodes that this task class serves (0 = the task on the I/O system), one of them, one of its
+/// channels.
+void NcNetCyc_Global_Funct(global_block& manager, uint8_t task_class);
+void NcNetCyc_NcMod_Funct(drive_node& node);
+void NcNetCyc_NcChannel_Funct(drive_node& node, uint8_t channel);
+
 /// Looks for the functions of the I/O system. True = not available.
 bool NcNetCyc_SIOS_GetHxFunct(global_block& manager);
 
-/// Task of the I/O system that runs the network cycle. True = failed.
+/// The task on the I/O system. True = failed, with an entry in the logbook.
 bool NcNetCyc_SIOS_TaskInstall(global_block& manager);
 
-/// One cycle of the nodes whose network cycle runs in this task class, and of one of them.
-void NcNetCyc_Global_Funct(global_block& manager, uint8_t task_class);
-void NcNetCyc_NcMod_Funct(drive_node& node);
-
-/// Task that transfers cam data beside the idle task. True = failed.
+/// The task that sends cam data beside everything else. True = failed, with an entry in the logbook.
 bool CamTransfer_TaskInstall(global_block& manager);
 
 } // namespace nc_manager

@@ -101,7 +101,7 @@ bool choose_parameter_frames(global_block& manager, drive_node& node, nc_err_rec
         return false;
     }
     const log_text name("%.32s.ST%u", manager.interfaces.powerlink[node.interface_index].name, node.node);
-    const Status status = manager.plGetNodeInfo(name, node.node_info, sizeof node.node_info);
+    const Status status = manager.plGetNodeInfo(name, &node.node_info, sizeof node.node_info);
     if (status != 0) {
         log_error(name);
         log_error("plGetNodeInfo Error (see info)", status);
