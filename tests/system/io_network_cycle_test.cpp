@@ -133,7 +133,7 @@ TEST_F(IoNetworkCycle, CarriesParameterListsInItsOwnTask)
     start();
     EXPECT_TRUE(plc.logbook().has(10561, 1000, "Drx40NetCycSIOS: Install OK")) << plc.logbook().text();
     EXPECT_GT(io.image_used, 10);
-    EXPECT_EQ(axis.network.startup_step, 1) << "its lists don't stream";
+    EXPECT_TRUE(plc.logbook().has(10561, 0, "IF1: NetCyc handled by 'Drx40NetCycSIOS'"));
     EXPECT_EQ(io.ready(io.manager), 1u);
 
     par_entry_value entry[5] = {};
