@@ -264,7 +264,7 @@ void* Controller::nc_object(uint16_t kind, uint16_t node, uint16_t type, uint16_
 std::string Controller::web(uint32_t action, uint32_t ident, const std::string& request_xml)
 {
     auto* send = reinterpret_cast<web_action_function*>(
-        nc_object(ncalloc_hvc_network_kind, 0, 0, NCALLOC_HVC_ACTION_FN, 0));
+        nc_object(ncalloc_hvc_network_kind, ncalloc_any, ncalloc_any, NCALLOC_HVC_ACTION_FN, 0));
     web_request request{};
     request.text = request_xml.empty() ? nullptr : request_xml.c_str();
     request.length = uint32_t(request_xml.size());

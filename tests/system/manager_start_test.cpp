@@ -326,7 +326,7 @@ TEST(ManagerClients, GetWhatTheirSelectorNames)
         {0x8000, 0xFFFF, 0xFFFF, 0xFFF2, 10703, nullptr},
         {0x8000, 0xFFFF, 0xFFF0, 3, 10703, nullptr},
         {0x8000, 1, 12, 2, 10703, nullptr},
-        {0x8000, 1, 11, 2, 10703, nullptr},
+        {0x8000, 1, 11, 3, 10703, nullptr},
         {0x8000, 2, 12, 1, 10703, nullptr},
     };
     for (const auto& test : cases) {

@@ -22,6 +22,7 @@ namespace nc_manager
 struct global_block;
 struct interface_record;
 struct etx_ele;
+struct web_state;
 
 /// A periodic activity of the manager: a program of a task class, or a kernel task that the class wakes.
 struct nc_task
@@ -175,6 +176,7 @@ struct diagnostics_state
     void (*exit_function)(void* argument);
     void* exit_argument;
     nc_object* trace_object; ///< the diagnostics' own trace object, 0 = none
+    web_state* web;          ///< 0 = there was no memory for them
 };
 
 struct download_state
