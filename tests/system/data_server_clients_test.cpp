@@ -141,17 +141,25 @@ TEST_F(DataServerClients, CannotMakeTheServerKeepWithoutEnd)
 
 TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)
 {
-    press->getter("Huge", [](IDataSet& out) {
+    const auto write_much = [](IDataSet& out) {
         out.array();
         for (int i = 0; i < 2000; ++i)
             out.value(std::string(1000, 'x'));
         out.endArray();
+    };
+    press->getter("Huge", write_much);
+    press->async_getter("Later", [&](IDataSet& out, IResult& result) {
+        result.started();
+        write_much(out);
+        result.completed();
     });
     ViewClient client = subscriber();
     uint64_t used = 0;
     for (const platform::MemoryBlock& block : platform::live_memory_blocks())
         used += block.size;
     platform::limit_memory(used + 1'000'000);
+    EXPECT_EQ(client.ask(write("Press1", "Get", "Later")), success(3));
+    EXPECT_TRUE(client->open());
     client.ask(write("Press1", "Get", "Huge"));
     platform::limit_memory(UINT64_MAX);
     EXPECT_FALSE(client->open());

@@ -2,10 +2,12 @@
 
 #include "registry/stub_data_get.h"
 #include "replies/call_outcome.h"
+#include "replies/component_output.h"
 #include "sessions/session.h"
 
 #include <algorithm>
 #include <mutex>
+#include <new>
 #include <vector>
 
 namespace vorta::View
@@ -20,45 +22,48 @@ auto* findIn(Map& map, llvm::StringRef name)
     return found == map.end() ? nullptr : &found->second;
 }
 
-template <class Method>
-long addTo(std::map<std::string, Method, std::less<>>& methods, llvm::StringRef name, const Method& method)
-{
-    return methods.try_emplace(name.str(), method).second ? 0 : view_status::method_exists;
-}
-
 } // namespace
 
-ServerImpl::Object& ServerImpl::addObject_(XpIfl::Pointer<IRegistry>& component)
+/// An object begins with its first method.
+template <class Method>
+long ServerImpl::addMethod_(IRegistry& component, Methods<Method> Object::*methods, llvm::StringRef name,
+                            const Method& method)
 {
-    return objects_.try_emplace(component->getInstanceName(), Object{component}).first->second;
+    const std::lock_guard lock(mutex_);
+    try {
+        const auto object =
+            objects_.try_emplace(component.getInstanceName(), Object{XpIfl::Pointer<IRegistry>(&component)});
+        const bool isNew = (object.first->second.*methods).try_emplace(name.str(), method).second;
+        return isNew ? 0 : view_status::method_exists;
+    } catch (const std::bad_alloc&) {
+        return view_status::no_room;
+    }
 }
 
 long ServerImpl::addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                               IGetMethod& getter, bool autoPublish)
 {
-    const std::lock_guard lock(mutex_);
-    return addTo(addObject_(component).getters, method, {&getter, nullptr, autoPublish});
+    return addMethod_(*component, &Object::getters, method, {&getter, nullptr, autoPublish});
 }
 
 long ServerImpl::addAsyncGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                                    IGetMethodAsync& getter)
 {
-    const std::lock_guard lock(mutex_);
-    return addTo(addObject_(component).getters, method, {nullptr, &getter, false});
+    return addMethod_(*component, &Object::getters, method, {nullptr, &getter, false});
 }
 
 long ServerImpl::addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                               ISetMethod& setter)
 {
-    const std::lock_guard lock(mutex_);
-    return addTo(addObject_(component).setters, method, &setter);
+    return addMethod_(*component, &Object::setters, method, &setter);
 }
 
 long ServerImpl::removeComponent(XpIfl::Pointer<IRegistry>& component)
 {
     const std::lock_guard lock(mutex_);
-    const std::string name = component->getInstanceName();
-    objects_.erase(name);
+    const llvm::StringRef name = component->getInstanceName();
+    if (const auto object = objects_.find(name); object != objects_.end())
+        objects_.erase(object);
     for (const auto& session : sessions_)
         session->stop(name);
     return 0;
@@ -84,8 +89,13 @@ long ServerImpl::callGetter(llvm::StringRef object, llvm::StringRef method, Para
     const GetterInfo* const info = getGetter_(object, method);
     if (!info)
         return view_status::method_missing;
-    if (info->getter)
-        return info->getter->call(parameters, client.session(), out).code;
+    if (info->getter) {
+        ComponentOutput value(out);
+        const long status = info->getter->call(parameters, client.session(), value).code;
+        if (value.hasFailed())
+            throw std::bad_alloc();
+        return status;
+    }
 
     IGetMethodAsync& getter = *info->asyncGetter;
     const auto [result, value] = client.getAsyncResult(object, method, parameters);

@@ -54,14 +54,18 @@ private:
         IGetMethodAsync* asyncGetter; ///< one of the two is NULL
         bool autoPublish;
     };
+    template <class Method>
+    using Methods = std::map<std::string, Method, std::less<>>;
     struct Object
     {
         XpIfl::Pointer<IRegistry> component;
-        std::map<std::string, GetterInfo, std::less<>> getters;
-        std::map<std::string, ISetMethod*, std::less<>> setters;
+        Methods<GetterInfo> getters;
+        Methods<ISetMethod*> setters;
     };
 
-    Object& addObject_(XpIfl::Pointer<IRegistry>& component);
+    template <class Method>
+    long addMethod_(IRegistry& component, Methods<Method> Object::*methods, llvm::StringRef name,
+                    const Method& method);
     const GetterInfo* getGetter_(llvm::StringRef object, llvm::StringRef method) const;
     ISetMethod* getSetter_(llvm::StringRef object, llvm::StringRef method) const;
     void callSettersForEachObject_(const char* method, ISession& session);

@@ -5,34 +5,52 @@ namespace vorta::View
 
 bool GetterResult::started()
 {
-    result_.setUpdate(object_, method_, parameters_);
-    return true;
+    return write_([&] { result_.setUpdate(object_, method_, parameters_); });
 }
 
 bool GetterResult::completed()
 {
-    result_.endUpdate("Data");
-    return report_();
+    write_([&] {
+        result_.endUpdate("Data");
+        writer_.newStream(false);
+    });
+    return end_();
 }
 
 /// In place of the value, as far as it was written.
 bool GetterResult::failed(Log::Result reason)
 {
     writer_.newStream(true);
-    result_.setUpdate(object_, method_, parameters_);
-    result_.writeVortaError("GetError", reason.code, "Method returned error");
-    return report_();
+    write_([&] {
+        result_.setUpdate(object_, method_, parameters_);
+        result_.writeVortaError("GetError", reason.code, "Method returned error");
+        writer_.newStream(false);
+    });
+    return end_();
 }
 
 bool GetterResult::aborted()
 {
     writer_.newStream(true);
-    return report_();
+    return end_();
 }
 
-bool GetterResult::report_()
+/// No exception runs through the component, whose task this is.
+template <class Write>
+bool GetterResult::write_(Write&& write)
 {
-    writer_.newStream(false);
+    try {
+        write();
+    } catch (const std::bad_alloc&) {
+        hasFailed_ = true;
+    }
+    return true;
+}
+
+bool GetterResult::end_()
+{
+    if (hasFailed_ || value_.hasFailed())
+        buffer_.clear();
     if (outcome_.report(0))
         delete this;
     return true;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "replies/call_outcome.h"
+#include "replies/component_output.h"
 #include "replies/request_result.h"
 
 #include <llvm/ADT/SmallString.h>
@@ -20,8 +21,8 @@ public:
     {}
 
     CallOutcome& outcome() { return outcome_; }
-    IDataSet& value() { return writer_; }
-    /// The update, when the outcome is known; empty after an aborted call.
+    IDataSet& value() { return value_; }
+    /// The update, when the outcome is known; empty when there is nothing to tell.
     BufferRef update() { return buffer_.data(); }
 
     bool started() override;
@@ -30,13 +31,17 @@ public:
     bool aborted() override;
 
 private:
-    bool report_();
+    template <class Write>
+    bool write_(Write&& write);
+    bool end_();
 
     CallOutcome outcome_;
     SendBuffer buffer_{4000};
     llvm::SmallString<10> language_; ///< the client may change its own, or go, before the call ends
     JsonWriter writer_;
+    ComponentOutput value_{writer_};
     RequestResult result_{writer_};
+    bool hasFailed_ = false; ///< there was no memory for the update
     llvm::SmallString<40> object_;
     llvm::SmallString<40> method_;
     ParameterList parameters_;

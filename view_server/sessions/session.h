@@ -46,13 +46,14 @@ public:
     void subscribe(llvm::StringRef object, RequestResult& result);
     /// False = the client has not subscribed to it.
     bool unsubscribe(llvm::StringRef object);
-    // These four answer a status, those of `view_status` among them.
+    // The next three answer a status, those of `view_status` among them.
     long callGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                     IDataSet& out);
     long callSetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                     IDataGet& data);
     long publishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                        RequestResult& result);
+    /// False = there is no such publication.
     bool unpublishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters);
 
 private:

@@ -28,13 +28,14 @@ bool isMessageEnd(char byte) { return byte == '\0' || byte == '\n'; }
 class Server::Client
 {
 public:
-    Client(int descriptor, IClientListener* listener) : socket_(descriptor), listener_(listener) {}
+    Client(int descriptor, IEventListener& owner) : socket_(descriptor), listener_(owner.onClientConnect()) {}
 
     IClientListener* listener() const { return listener_; }
-    /// False = the connection has ended.
+    /// One step. False = the connection has ended.
     bool handle();
 
 private:
+    bool serve_();
     bool receive_();
     bool answerMessages_();
     bool sendUnrequested_();
@@ -49,10 +50,21 @@ private:
     BufferRef pending_;         ///< answered and not yet sent
     bool messageComplete_ = false;
     bool sendFailed_ = false;
+    bool hasEnded_ = false;
 };
 
-/// No new output is made while earlier output waits.
 bool Server::Client::handle()
+{
+    try {
+        hasEnded_ = hasEnded_ || !serve_();
+    } catch (const std::bad_alloc&) {
+        hasEnded_ = true; // there is not enough memory for what it wants
+    }
+    return !hasEnded_;
+}
+
+/// No new output is made while earlier output waits.
+bool Server::Client::serve_()
 {
     if (!messageComplete_ && !receive_())
         return false;
@@ -163,8 +175,12 @@ int Server::listen()
 {
     if (!setUpOk_)
         return -1;
-    accept_();
-    serveClients_();
+    try {
+        accept_();
+        serveClients_();
+    } catch (const std::bad_alloc&) {
+        // Clients come and go again when there is memory.
+    }
     return 0;
 }
 
@@ -172,30 +188,21 @@ void Server::accept_()
 {
     const int descriptor = socket_.accept();
     if (descriptor != -1)
-        clients_.push_back(std::make_unique<Client>(descriptor, listener_.onClientConnect()));
-}
-
-/// A client for whom there is not enough memory goes, and the others stay.
-bool Server::serve_(Client& client)
-{
-    try {
-        return client.handle();
-    } catch (const std::bad_alloc&) {
-        return false;
-    }
+        clients_.push_back(std::make_unique<Client>(descriptor, listener_));
 }
 
 /// The first client whose connection has ended goes; others follow in the next steps.
 void Server::serveClients_()
 {
-    auto ended = clients_.end();
-    for (auto client = clients_.begin(); client != clients_.end(); ++client)
-        if (!serve_(**client) && ended == clients_.end()) {
-            listener_.onClientDisconnect((*client)->listener());
+    auto* ended = clients_.end();
+    for (auto* client = clients_.begin(); client != clients_.end(); ++client)
+        if (!(*client)->handle() && ended == clients_.end())
             ended = client;
-        }
-    if (ended != clients_.end())
-        clients_.erase(ended);
+    if (ended == clients_.end())
+        return;
+    const std::unique_ptr<Client> client = std::move(*ended);
+    clients_.erase(ended);
+    listener_.onClientDisconnect(client->listener());
 }
 
 } // namespace vorta::View

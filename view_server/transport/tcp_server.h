@@ -26,7 +26,6 @@ private:
     bool setUp_(unsigned short port);
     void accept_();
     void serveClients_();
-    static bool serve_(Client& client);
 
     Tcp::Socket socket_;
     IEventListener& listener_;
