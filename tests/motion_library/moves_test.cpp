@@ -134,6 +134,7 @@ TEST_F(MovesTest, ReachesTargetsOnAPeriodicAxis)
             EXPECT_EQ(manager.lists.back().value<int32_t>(c.par_id), c.value);
             if (c.par_id == 931) {
                 EXPECT_EQ(manager.lists.back().value<uint8_t>(930), c.direction);
+                EXPECT_EQ(manager.lists.back().par_ids().back(), 931);
             }
         }
         uint8_t key = 0;

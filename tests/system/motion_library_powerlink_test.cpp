@@ -20,10 +20,8 @@ namespace
 class BlocksOnPowerlink : public testing::Test
 {
 protected:
-    explicit BlocksOnPowerlink(const std::string& attributes = "")
-        : axis(
-              powerlink_axis(plc, "gAxis1", bus, 3,
-                             {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="3600,1" )" + attributes}))
+    explicit BlocksOnPowerlink(const std::string& attributes = R"(PLCopen_ModPos="3600,1")")
+        : axis(powerlink_axis(plc, "gAxis1", bus, 3, {.simulation = "OFF", .attributes = attributes}))
     {
         const auto on = [&](uint16_t par_id, auto action) {
             drive.script(par_id, [action](const Request& request, Answer&) {
@@ -169,12 +167,50 @@ TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
     EXPECT_EQ(axis.network.os_started, 0); // acknowledged
 }
 
+class LinearAxisOnPowerlink : public BlocksOnPowerlink
+{
+protected:
+    LinearAxisOnPowerlink() : BlocksOnPowerlink(R"(PLCopen_ModPos="0,100")") {}
+};
+
+TEST_F(LinearAxisOnPowerlink, IsHomedWhenTheDriveSaysSo)
+{
+    home_axis();
+    MC_ReadActualPosition_typ position{.Axis = &axis, .Enable = true};
+    plc.program(2, [&] { plc.call(position); });
+    home.Position = 12.345F;
+    plc.run(20ms);
+    for (const auto& [mode, flags] : {std::pair{1, 0}, {5, 8}}) {
+        SCOPED_TRACE(mode);
+        drive.set<uint32_t>(parid::general_status, general_status::HOMING_ACTIVE);
+        home.HomingMode = static_cast<uint8_t>(mode);
+        home.Execute = true;
+        plc.run(100ms);
+        EXPECT_TRUE(home.Busy) << home.ErrorID;
+        EXPECT_EQ(drive.get<int32_t>(parid::start_homing), 1235);
+        EXPECT_EQ(drive.get<uint64_t>(parid::start_homing) >> 32, uint64_t(flags)
+                                                                      << 8); // mode of the drive 0
+
+        drive.input().monitor[0].position = 1235;
+        drive.set<uint32_t>(parid::general_status, 0);
+        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 1s)) << home.ErrorID;
+        plc.run(20ms);
+        EXPECT_FLOAT_EQ(position.Position, 12.35F);
+        EXPECT_TRUE(position.Valid);
+        home.Execute = false;
+        plc.run(20ms);
+    }
+    plc.stop(); // the program uses variables of this function
+}
+
 TEST_F(BlocksOnPowerlink, TorqueComesWithTheCyclicData) { read_torque(1ms); }
 
 class CyclicDataInAnotherTaskClass : public BlocksOnPowerlink
 {
 protected:
-    CyclicDataInAnotherTaskClass() : BlocksOnPowerlink(R"(PLCopen_CyclicData_TaskClass="3")") {}
+    CyclicDataInAnotherTaskClass()
+        : BlocksOnPowerlink(R"(PLCopen_ModPos="3600,1" PLCopen_CyclicData_TaskClass="3")")
+    {}
 };
 
 TEST_F(CyclicDataInAnotherTaskClass, IsServedThere) { read_torque(10ms); }
