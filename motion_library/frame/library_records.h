@@ -160,8 +160,8 @@ struct McObj
     uint16_t initState;
     uint8_t initDone; ///< blocks may use the axis, or see the error in `initState`
     uint8_t netInitSeen;
-    uint8_t requestPending; ///< of the begin hook
-    uint8_t restartSeen;
+    uint8_t requestPending;  ///< of the begin hook
+    uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
     uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
 
     // Who commands the axis. Written under the object lock.

@@ -93,6 +93,25 @@ TEST_F(AxisInitialisationTest, LostDriveStopsWithAnErrorAndComesBackWithAReset)
     EXPECT_EQ(object.axisState, state_disabled);
 }
 
+/// The first axis that is ready acknowledges the start for the whole drive; after a short loss the flag is gone.
+TEST_F(AxisInitialisationTest, RestartIsSeenByAnAxisThatIsNotReadyYet)
+{
+    McObj& slow = manager.library_object(vax);
+    slow.startShadow.periodDirection = 1;
+    axis.network.initialised = vax.network.initialised = 0;
+    manager.cycle();
+    vax.message.errors = 1;
+    axis.network = vax.network = {.initialised = 1, .os_started = 1};
+    manager.cycle(30);
+    ASSERT_EQ(axis.network.os_started, 0);
+    vax.network.os_started = 0;
+    manager.cycle();
+    vax.message.errors = 0;
+    manager.cycle(30);
+    EXPECT_EQ(initDone(&vax), 1);
+    EXPECT_EQ(slow.startShadow.periodDirection, 0xFF);
+}
+
 TEST_F(AxisInitialisationTest, RefusedInitialisationHoldsErrorStopUntilAReset)
 {
     axis.global_init_done = 0;

@@ -68,7 +68,9 @@ void forget_drive_values(McObj& object, const DRX40AXIS_typ& axis)
 void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
 {
     object.initDone = 0;
-    object.restartSeen = axis.network.os_started;
+    if (axis.network.os_started !=
+        0) // the flag goes with the next loss once another axis has acknowledged it
+        object.restartSeen = 1;
     if (axis.network.initialised != 1 || axis.message.errors != 0 ||
         object.mcMod->setupState != setup_running)
         return;
@@ -292,6 +294,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
         break;
     case init_position_open:
         object.initDone = 1;
+        object.restartSeen = 0;
         object.endless.endlessRefreshed = 0;
         follow_axis(object, axis);
         break;
