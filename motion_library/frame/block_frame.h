@@ -136,6 +136,27 @@ public:
         return false;
     }
 
+    /// First state of a block that works while `Enable` is set.
+    Step begin_when_enabled(uint8_t running_state)
+    {
+        if (!block_.Enable || !take_axis() || !axis_initialised())
+            return Step::wait;
+        report(MC_TRC_FB_DONE);
+        return go(running_state);
+    }
+
+    /// For its running state. False: `Enable` has fallen or names another axis; the call ends.
+    bool still_enabled()
+    {
+        if (!block_.Enable) {
+            clear_error();
+            block_.State = idle_state;
+            return false;
+        }
+        block_.Busy = true;
+        return ready(check::axis_unchanged);
+    }
+
     /// Conditions of `check`. False: not yet, or the block has failed; the call ends.
     bool ready(uint32_t conditions)
     {

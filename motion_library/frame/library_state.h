@@ -1,6 +1,7 @@
 /// The manager and the library's own memory, as the start found and made them. All 0 before the start and after the end.
 #pragma once
 
+#include "manager_lists.h"
 #include "selectors.h"
 
 #include <cstdint>
@@ -17,5 +18,11 @@ extern uint16_t alloc_status;
 extern net_trace_fb_function* p_NetTraceInfo_MC_FB;
 extern enter_error_function* p_EnterErrorRecord;
 extern parstruct_action_function* p_McNcaction_pParStruct;
+
+/// µs. 0 = the NC task class.
+inline uint32_t cycle_time_of(uint8_t task_class)
+{
+    return task_class == 0 ? p_nc_list->nc_cycle_us : p_nc_list->task_class[task_class - 1].cycle_us;
+}
 
 } // namespace motion_library

@@ -202,11 +202,8 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
         return call.go(cyclic_setup::read);
 
     case read_running: {
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
+        if (!call.still_enabled())
             return Step::wait;
-        block.Busy = true;
         const McObj& object = call.object();
         if (!channel_runs(object))
             return Step::wait;

@@ -66,19 +66,13 @@ Step run_read_info(BlockCall<MC_KQ_CyclicReadDataInfo_typ>& call, MC_KQ_CyclicRe
             return Step::wait;
         const McObj& object = call.object();
         block.TaskClass = object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
-        block.TaskClassCycleTime = block.TaskClass == 0 ? p_nc_list->nc_cycle_us
-                                                        : p_nc_list->task_class[block.TaskClass - 1].cycle_us;
+        block.TaskClassCycleTime = cycle_time_of(block.TaskClass);
         call.report(MC_TRC_FB_DONE);
         return call.go(info_running);
     }
 
     case info_running:
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
-        block.Busy = true;
-        if (!lockCyclData(block.AxisLatch, block.CyclicLockKey))
+        if (!call.still_enabled() || !lockCyclData(block.AxisLatch, block.CyclicLockKey))
             return Step::wait;
         if (channel_runs(call.object())) {
             show_records(block, call.object());

@@ -116,16 +116,11 @@ void forget_channel(McMod& channel)
     channel.camSwitch = {};
 }
 
-uint32_t cycle_of(uint8_t task_class)
-{
-    return task_class == 0 ? p_nc_list->nc_cycle_us : p_nc_list->task_class[task_class - 1].cycle_us;
-}
-
 /// The task class may run faster than the drive sends.
 void set_cycle_divider(McMod& channel, const nc_module& module, uint8_t task_class)
 {
     const uint32_t drive_period = module.multiplex_prescale * module.network_cycle_us;
-    const uint32_t task_cycle = cycle_of(task_class);
+    const uint32_t task_cycle = cycle_time_of(task_class);
     const uint32_t divider = drive_period <= task_cycle ? 1 : (drive_period + task_cycle - 1) / task_cycle;
     channel.cyclic.cycleDivider = static_cast<uint8_t>(std::min<uint32_t>(divider, 255));
     channel.cyclic.dividerCountdown = channel.cyclic.cycleDivider;
@@ -134,7 +129,7 @@ void set_cycle_divider(McMod& channel, const nc_module& module, uint8_t task_cla
 ChannelWork start_channel(McMod& channel, McNode& node, const nc_cyc_block& frames, const DRX40AXIS_typ& axis)
 {
     channel.setupMark = 0;
-    if (axis.network.initialised == 0 || cycle_of(frames.from_drive.task_class) == 0)
+    if (axis.network.initialised == 0 || cycle_time_of(frames.from_drive.task_class) == 0)
         return ChannelWork::next_channel;
     if (!set_cycle_time(node, axis)) {
         channel.setupState = setup_failed;

@@ -41,22 +41,15 @@ void apply_factors(McObj& object, MC_SetOverride_typ& block)
 Step run_override(BlockCall<MC_SetOverride_typ>& call, MC_SetOverride_typ& block)
 {
     switch (block.State) {
-    case idle_state:
-        if (!block.Enable || !call.take_axis() || !call.axis_initialised())
-            return Step::wait;
-        call.report(MC_TRC_FB_DONE);
-        return call.go(running);
+    case idle_state: return call.begin_when_enabled(running);
 
     case running:
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
+        if (!call.still_enabled())
             return Step::wait;
         if (!factors_valid(block))
             return call.fail(error::input_parameter_invalid);
         apply_factors(call.object(), block);
         block.Enabled = true;
-        block.Busy = true;
         return Step::wait;
 
     default: return call.hold_error(block.Enable);

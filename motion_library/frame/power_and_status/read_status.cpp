@@ -51,15 +51,10 @@ Step run_read_status(BlockCall<MC_ReadStatus_typ>& call, MC_ReadStatus_typ& bloc
         return call.go(running);
 
     case running:
-        if (!block.Enable) {
-            call.clear_error();
-            return call.go(idle_state, Step::wait);
-        }
-        if (!call.ready(check::axis_unchanged))
+        if (!call.still_enabled())
             return Step::wait;
         // An unknown state is shown as an error only while it lasts.
         call.clear_error();
-        block.Busy = true;
         block.Valid = show_state(block, static_cast<uint8_t>(call.object().axisState >> 8));
         if (!block.Valid)
             block.ErrorNumber = error::axis_state_unknown;

@@ -33,19 +33,11 @@ template <class Block>
 Step run_read_value(BlockCall<Block>& call, Block& block)
 {
     switch (block.State) {
-    case idle_state:
-        if (!block.Enable || !call.take_axis() || !call.axis_initialised())
-            return Step::wait;
-        call.report(MC_TRC_FB_DONE);
-        return call.go(running);
+    case idle_state: return call.begin_when_enabled(running);
 
     case running:
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
-        block.Busy = true;
-        show_value(call.object(), block);
+        if (call.still_enabled())
+            show_value(call.object(), block);
         return Step::wait;
 
     default: return call.hold_error(block.Enable);
@@ -105,13 +97,10 @@ Step run_read_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorq
         return set_up_torque(call, block);
 
     case torque_running:
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.ready(check::axis_unchanged))
+        if (!call.still_enabled())
             return Step::wait;
         std::memcpy(&block.Torque, &call.object().mcMod->cyclic.values[block.ValueOffset], sizeof(float));
         block.Valid = true;
-        block.Busy = true;
         return Step::wait;
 
     default:
