@@ -5,6 +5,8 @@
 
 #include "function_block_ids.h"
 
+#include <utility>
+
 namespace motion_library
 {
 
@@ -12,11 +14,17 @@ bool LockSemaphore(KeyedLock& lock, uint8_t& key)
 {
     if (!try_lock(lock.count))
         return false;
-    key = ++lock.key;
+    if (++lock.key == 0)
+        ++lock.key;
+    key = lock.key;
     return true;
 }
 
-bool UnlockSemaphore(KeyedLock& lock, uint8_t key) { return key == lock.key && unlock(lock.count); }
+bool UnlockSemaphore(KeyedLock& lock, uint8_t& key)
+{
+    const uint8_t held = std::exchange(key, 0);
+    return held != 0 && held == lock.key && unlock(lock.count);
+}
 
 bool lockMcObj(const DRX40AXIS_typ* axis) { return try_lock(object_of(axis).objLock); }
 bool unlockMcObj(const DRX40AXIS_typ* axis) { return unlock(object_of(axis).objLock); }
@@ -25,7 +33,7 @@ bool lockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     return LockSemaphore(object_of(axis).parArrayLock, key);
 }
-bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t key)
+bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     return UnlockSemaphore(object_of(axis).parArrayLock, key);
 }
@@ -37,7 +45,7 @@ bool lockCyclData(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     return LockSemaphore(object_of(axis).mcMod->cyclicLock, key);
 }
-bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t key)
+bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     return UnlockSemaphore(object_of(axis).mcMod->cyclicLock, key);
 }
@@ -46,7 +54,7 @@ bool lockTrcObj(uint8_t& count) { return try_lock(count); }
 bool unlockTrcObj(uint8_t& count) { return unlock(count); }
 
 bool lockMcObjMsgRecord(uint8_t& key) { return LockSemaphore(p_mc_list->msgRecord->lock, key); }
-bool unlockMcObjMsgRecord(uint8_t key) { return UnlockSemaphore(p_mc_list->msgRecord->lock, key); }
+bool unlockMcObjMsgRecord(uint8_t& key) { return UnlockSemaphore(p_mc_list->msgRecord->lock, key); }
 
 namespace
 {
@@ -63,7 +71,7 @@ bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
     return LockSemaphore(shift_channel(axis, fb_id).lock, key);
 }
 
-bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t key, uint16_t fb_id)
+bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
     ShiftChannel& channel = shift_channel(axis, fb_id);
     if (UnlockSemaphore(channel.lock, key))

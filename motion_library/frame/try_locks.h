@@ -1,6 +1,6 @@
 /// Locks for everything that blocks of several tasks share. Nobody waits: a lock that is taken is tried again in the
 /// block's next call. A keyed lock may be held across calls; its holder gives it back with the key that it got, so a
-/// late holder can't open a lock that has passed to somebody else.
+/// late holder can't open a lock that has passed to somebody else. Key 0 holds nothing; giving back leaves it.
 ///
 /// Order: list gate, list lock, object lock, then the lock of the drive-block pool or of the cyclic data.
 #pragma once
@@ -33,7 +33,7 @@ inline bool unlock(uint8_t& count)
 }
 
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
-bool UnlockSemaphore(KeyedLock& lock, uint8_t key);
+bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
 
 /// Command access to an axis: the hand-over tokens, the PLCopen state, the request fields of the axis structure.
 bool lockMcObj(const DRX40AXIS_typ* axis);
@@ -41,7 +41,7 @@ bool unlockMcObj(const DRX40AXIS_typ* axis);
 
 /// The axis's parameter list, from its first entry to the drive's answer.
 bool lockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key);
-bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t key);
+bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key);
 
 /// The drive-block pool of the axis's channel.
 bool lockMcModDfx(const DRX40AXIS_typ* axis);
@@ -49,7 +49,7 @@ bool unlockMcModDfx(const DRX40AXIS_typ* axis);
 
 /// The cyclic read and write slots of the axis's channel.
 bool lockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
-bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t key);
+bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
 
 /// A trace record; the byte stands in the trace lock area.
 bool lockTrcObj(uint8_t& count);
@@ -57,11 +57,11 @@ bool unlockTrcObj(uint8_t& count);
 
 /// The message-text request that all axes share.
 bool lockMcObjMsgRecord(uint8_t& key);
-bool unlockMcObjMsgRecord(uint8_t key);
+bool unlockMcObjMsgRecord(uint8_t& key);
 
 /// One of the two shift channels: phase for `MC_Phasing` and `MC_KQ_Phasing`, offset for all others.
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
-bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t key, uint16_t fb_id);
+bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 
 /// The stop settings in the manager's axis record. The manager opens the lock when it has served the stop.
 bool LockStopConfig(const DRX40AXIS_typ* axis);

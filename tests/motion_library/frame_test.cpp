@@ -97,6 +97,22 @@ TEST_F(FrameTest, OldKeyDoesNotOpenALockThatHasPassedOn)
     EXPECT_TRUE(lockMcObj(&axis));
 }
 
+/// Keys come round after 255 locks. A block that ends with an error gives back what it holds, and nothing else.
+TEST_F(FrameTest, BlockWithoutALockOpensNone)
+{
+    uint8_t holder = 0;
+    uint8_t earlier = 0;
+    uint8_t never = 0;
+    ASSERT_TRUE(lockMcObjParArray(&axis, earlier));
+    unlockMcObjParArray(&axis, earlier);
+    for (int i = 0; i < 300; ++i) {
+        ASSERT_TRUE(lockMcObjParArray(&axis, holder));
+        ASSERT_FALSE(unlockMcObjParArray(&axis, never)) << i;
+        ASSERT_FALSE(unlockMcObjParArray(&axis, earlier)) << i;
+        ASSERT_TRUE(unlockMcObjParArray(&axis, holder));
+    }
+}
+
 TEST_F(FrameTest, PhasingBlocksShareOneShiftChannel)
 {
     uint8_t key = 0;

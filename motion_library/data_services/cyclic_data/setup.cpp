@@ -337,7 +337,7 @@ SetupResult CyclicWriteInit(CyclicWriteRequest& request, uint16_t fb_id)
     return configure(request, fb_id, cyclic_setup::write_list);
 }
 
-void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t list_key, uint8_t cyclic_key)
+void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t& list_key, uint8_t& cyclic_key)
 {
     unlockMcObjParArray(axis, list_key);
     unlockCyclData(axis, cyclic_key);

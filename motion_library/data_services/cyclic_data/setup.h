@@ -93,7 +93,7 @@ struct CyclicWriteRequest
 
 SetupResult CyclicWriteInit(CyclicWriteRequest&, uint16_t fb_id);
 
-/// Gives back what a set-up holds; keys that hold nothing do no harm.
-void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t list_key, uint8_t cyclic_key);
+/// Gives back what a set-up holds.
+void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t& list_key, uint8_t& cyclic_key);
 
 } // namespace motion_library
