@@ -176,7 +176,7 @@ bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, b
     active = false;
     error = true;
     error_number = error::connection_lost;
-    state = 255;
+    state = error_state;
     return false;
 }
 

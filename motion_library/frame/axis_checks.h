@@ -78,7 +78,10 @@ struct CheckFunctMultiRequest
 
 bool CheckFunctMulti(CheckFunctMultiRequest&);
 
-/// False when an active block has lost the drive of one of its axes: it is then in its error state, 255.
+/// State of all blocks that have ended with an error.
+inline constexpr uint8_t error_state = 255;
+
+/// False when an active block has lost the drive of one of its axes: it is then in its error state.
 bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,
                    uint16_t& error_number, uint8_t& state, bool& active);
 

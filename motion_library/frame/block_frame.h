@@ -35,9 +35,8 @@ enum class Step : uint8_t
     wait  ///< go on in the next call
 };
 
-/// States that all blocks share.
+/// First state of all blocks; the last one is `error_state`.
 inline constexpr uint8_t idle_state = 0;
-inline constexpr uint8_t error_state = 255;
 
 template <class... Outputs>
 constexpr bool any(const Outputs&... outputs)

@@ -34,6 +34,7 @@ namespace
 {
 
 constexpr int32_t acting_phase = 1;
+constexpr uint32_t start_failed = 128; ///< info of the logbook entry
 constexpr uint16_t list_revision = 2;
 constexpr uint16_t last_version_without_library = 4360;
 constexpr uint16_t manager_version = 0x5240;
@@ -369,7 +370,7 @@ int32_t Init(int32_t phase)
     if (const uint16_t status = initMCLibrary()) {
         initError = 1;
         if (status != action_status::no_manager)
-            ER_write_string(status, 128, platform::severity::warning, 0, nullptr);
+            ER_write_string(status, start_failed, platform::severity::warning, 0, nullptr);
     }
     return 0;
 }

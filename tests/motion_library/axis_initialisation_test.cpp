@@ -17,12 +17,11 @@ struct Written
     bool operator==(const Written&) const = default;
 };
 
-std::vector<Written> written(const FakeManager& manager, uint16_t from)
+std::vector<Written> written(const FakeManager& manager)
 {
     std::vector<Written> result;
     for (const SentEntry& entry : manager.written)
         result.push_back({entry.par_id, entry.as<int32_t>()});
-    (void)from;
     return result;
 }
 
@@ -41,10 +40,10 @@ std::vector<Written> initialise(uint32_t period, bool virtual_axis)
     EXPECT_EQ(initDone(&axis), 1);
     EXPECT_EQ(manager.library_object(axis).axisState, virtual_axis ? state_standstill : state_disabled);
     EXPECT_EQ(initDone(&other), 29490);
-    EXPECT_EQ(manager.lists.size(), virtual_axis ? 1U : 1U);
+    EXPECT_EQ(manager.lists.size(), 1U);
     EXPECT_EQ(manager.lists[0].value<uint8_t>(parid::cyclic_to_drive_index), 0);
     EXPECT_EQ(manager.lists[0].value<uint16_t>(parid::cyclic_to_drive_parid), 234);
-    return written(manager, 0);
+    return written(manager);
 }
 
 TEST(AxisInitialisation, WritesWhatTheKindOfAxisNeeds)
@@ -74,6 +73,11 @@ TEST_F(AxisInitialisationTest, LostDriveStopsWithAnErrorAndComesBackWithAReset)
     manager.cycle();
     EXPECT_EQ(object.axisState, state_error_stop);
     EXPECT_EQ(object.poweredByLibrary, 0);
+
+    MC_Reset_typ early = {.Axis = &axis, .Execute = true};
+    ASSERT_TRUE(call_until(MC_Reset, early, [&] { return !early.Busy; }));
+    EXPECT_EQ(early.ErrorID, 29265);
+    EXPECT_EQ(object.axisState, state_error_stop);
 
     // The drive starts again: it has forgotten everything.
     axis.network = {.initialised = 1, .os_started = 1};
