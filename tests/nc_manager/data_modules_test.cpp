@@ -157,9 +157,9 @@ TEST_F(DataModules, WithTextsFollowTheManagersNumbers)
     const uint16_t errors = real_count(errinf_desc);
     const uint16_t parameters = real_count(par_desc);
     const std::map<int, std::string> good = {{1, text_index(errinf_desc, errors, 4)},
-                                             {2, "text"},
+                                             {2, std::string("txt", 4)},
                                              {3, text_index(par_desc, parameters, 4)},
-                                             {4, "name"}};
+                                             {4, std::string("nam", 4)}};
     const auto changed = [&](int section, size_t at, char byte) {
         auto sections = good;
         sections[section][at] = byte;
@@ -184,6 +184,8 @@ TEST_F(DataModules, WithTextsFollowTheManagersNumbers)
         {shortened(1, last_key), 32105, 1},
         {shortened(1, 3), 32105, 1},
         {shortened(4, 3), 32105, 4},
+        {changed(1, 6 + 6 * 2 + 2, 4), 32105, 2},
+        {changed(4, 3, 'e'), 32105, 4},
         {changed(1, 6 + 6 * 2, 77), 32106, 77},
         {changed(1, last_key, char(0xFE)), 32108, 65534},
         {changed(3, 6 + 6 * 2, 99), 32107, 99},

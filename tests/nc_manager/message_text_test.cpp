@@ -163,6 +163,27 @@ TEST_F(MessageText, WithoutTextsTheValueRemains)
     EXPECT_EQ(text_of({0, 4, 0}), (Answer{text_status::done, {"Info: Not existing for this number"}}));
 }
 
+/// Texts of another language: a pool of its own, found by the same numbers.
+TEST_F(MessageText, ComesInTheLanguageThatIsAskedFor)
+{
+    static constexpr char pool[] = "Fehler\0Hinweis";
+    const text_index_record records[] = {{.length = 7}};
+    etx_ele german{.name = "german",
+                   .error_count = 1,
+                   .error_index = records,
+                   .error_texts = pool,
+                   .parameter_index = records,
+                   .parameter_names = pool,
+                   .parameter_count = 1};
+    drive.manager.text_elements->next = &german;
+    std::strcpy(request.text_module, "german");
+    EXPECT_EQ(text_of({1100, 32185, 5}), (Answer{text_status::done, {"Fehler", "Fehler", "Hinweis: 5"}}));
+    german.init_error = 32102;
+    EXPECT_EQ(text_of({0, 32185, 5}),
+              (Answer{text_status::reason_in_buffer, {"Error Text init error: 32102 (Info: 0)"}}));
+    drive.manager.text_elements->next = nullptr;
+}
+
 TEST_F(MessageText, IsComposedLaterByTheIdleTask)
 {
     EXPECT_EQ(text_of({0, 4, 0}, 80, 0, 1), (Answer{text_status::done, {}}));

@@ -311,6 +311,21 @@ TEST_F(Traces, OneAxisTriggersTheOthers)
     EXPECT_LE(second_starts, -0.005);
 }
 
+TEST_F(Traces, ARestartOfADriveEndsTheTrace)
+{
+    configure(1000);
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(700ms);
+    ASSERT_GT(trace->status, 1);
+    ASSERT_EQ(act(first.head, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted);
+    EXPECT_EQ(first.network.initialised, 0);
+    ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
+    ASSERT_TRUE(plc.run_until([this] { return first.network.initialised != 0; }, 20s));
+    configure(0.01f);
+    EXPECT_TRUE(record());
+    EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
+}
+
 struct ModuleTrace : Traces
 {
     nc_module_object& module = *plc.nc<nc_module_object>(

@@ -82,6 +82,16 @@ bool same_numbers(const text_index_record* index, uint16_t count, const module_s
                : refuse(element, table.last_number_wrong);
 }
 
+/// Every text begins inside the pool, and the last one ends there.
+bool texts_lie_in_pool(const text_index_record* index, uint16_t count, const uint8_t* pool, uint32_t length)
+{
+    for (uint16_t i = 0; i < count; ++i) {
+        if (little(index[i].offset, 3) + index[i].length >= length)
+            return false;
+    }
+    return length != 0 && pool[length - 1] == '\0';
+}
+
 bool open_table(const text_section (&sections)[5], const text_table& table, const module_section& descriptors,
                 const text_index_record*& index, uint16_t& count, const char*& pool, etx_ele& element)
 {
@@ -91,10 +101,11 @@ bool open_table(const text_section (&sections)[5], const text_table& table, cons
     if (index_section.length < sizeof head ||
         index_section.length < sizeof(text_index_record) * (little(head.count, 2) + 1))
         return refuse(element, error::error_text_data_too_short, table.section);
-    if (pool_section.length < little(head.pool_length, 4))
-        return refuse(element, error::error_text_data_too_short, table.section + 1u);
+    const uint32_t pool_length = little(head.pool_length, 4);
     count = static_cast<uint16_t>(little(head.count, 2));
     index = reinterpret_cast<const text_index_record*>(index_section.data + sizeof head);
+    if (pool_section.length < pool_length || !texts_lie_in_pool(index, count, pool_section.data, pool_length))
+        return refuse(element, error::error_text_data_too_short, table.section + 1u);
     pool = reinterpret_cast<const char*>(pool_section.data);
     return same_numbers(index, count, descriptors, table, element);
 }

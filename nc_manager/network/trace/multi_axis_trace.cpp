@@ -20,6 +20,12 @@ namespace
 
 // --- Reservation: a recorder belongs to the trace as long as its command lock does.
 
+/// The node is to be started again, which waits for the end of the trace and needs the lock then.
+bool restart_waits(const nc_object& object)
+{
+    return object.command_flags & (command_flag::reset_pending | module_command_flag::end_after_step);
+}
+
 /// 0, or the error for a trigger; that of a test data point is the next number.
 uint16_t mutrc_allocate_trace_obj(const global_block& manager, nc_object& object)
 {
@@ -42,8 +48,7 @@ void mutrc_free_trace_obj(nc_object& object, bool clear_status)
 {
     if (clear_status)
         module_structure(object).trace.status = 0;
-    // A node that is started again keeps the lock until it runs.
-    const bool keep_lock = object.command_flags & module_command_flag::end_after_step;
+    const bool keep_lock = restart_waits(object);
     object.command_flags = 0;
     if (!keep_lock)
         object.command_lock = 0;
@@ -293,7 +298,7 @@ uint8_t read_status(global_block& manager, multi_axis_trace& trace, mutrc_obj_re
 {
     const nc_object& object = *recorder.object;
     uint8_t& status = module_structure(object).trace.status;
-    if (object.command_flags & module_command_flag::end_after_step)
+    if (restart_waits(object))
         trace.flags |= multi_axis_trace::stop_wanted;
     if (read_recorder_status(manager, object, trace.error, status)) {
         trace.flags |= multi_axis_trace::stop_wanted;
