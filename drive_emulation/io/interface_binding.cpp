@@ -126,7 +126,7 @@ uint16_t pxc_pv_init_EncIf(pxc_axis& axis, int index, uint16_t type, const char*
     case 0:
     case ncPXC_SIM:
         encoder.present = type == ncPXC_SIM;
-        if (index == 0)
+        if (index == 0 || type == ncPXC_SIM)
             encoder.error = encoder.not_ready = 0;
         if (type == ncPXC_SIM)
             enc_set_inc(axis, encoder, default_increments);

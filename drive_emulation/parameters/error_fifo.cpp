@@ -13,6 +13,7 @@ namespace
 
 constexpr uint16_t warning_bit = 0x8000;
 constexpr uint16_t fifo_size = 16;
+constexpr uint32_t first_encoder_info = 16; ///< an entry's info names the encoder
 
 uint16_t next(uint16_t index) { return (index + 1) % fifo_size; }
 
@@ -98,9 +99,20 @@ void write_error_fifo_enc(pxc_axis& axis, uint16_t number, uint32_t encoder)
 
 void write_error_fifo_enc_ui4(pxc_axis& axis, uint16_t number, uint32_t encoder, uint32_t value)
 {
-    constexpr uint32_t first_encoder_info = 16;
     internal_write_error_fifo(axis, axis.errors, number, value,
                               static_cast<uint8_t>(encoder + first_encoder_info));
+}
+
+void withdraw_encoder_errors(pxc_axis& axis, uint32_t encoder)
+{
+    const pxc_error_fifo before = axis.errors;
+    clear_error_fifo(axis, axis.errors);
+    uint16_t index = before.read_index;
+    for (int left = before.errors + before.warnings; left > 0; left--, index = next(index)) {
+        const pxc_error_fifo::entry& entry = before.entries[index];
+        if (entry.info != encoder + first_encoder_info)
+            internal_write_error_fifo(axis, axis.errors, entry.number, entry.value, entry.info);
+    }
 }
 
 void write_error_fifo_ui4_vax1(pxc_axis& axis, uint16_t number, uint32_t value)

@@ -38,6 +38,8 @@ void write_error_fifo_ui4(pxc_axis& axis, uint16_t number, uint32_t value);
 void write_error_fifo_r4(pxc_axis& axis, uint16_t number, float value);
 void write_error_fifo_enc(pxc_axis& axis, uint16_t number, uint32_t encoder);
 void write_error_fifo_enc_ui4(pxc_axis& axis, uint16_t number, uint32_t encoder, uint32_t value);
+/// Takes back what an encoder has reported and nobody has read yet.
+void withdraw_encoder_errors(pxc_axis& axis, uint32_t encoder);
 void write_error_fifo_ui4_vax1(pxc_axis& axis, uint16_t number, uint32_t value);
 
 void internal_write_error_fifo(pxc_axis& axis, pxc_error_fifo& fifo, uint16_t number, uint32_t value,

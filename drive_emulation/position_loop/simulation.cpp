@@ -75,6 +75,8 @@ void ctrl_init_sim_on(pxc_axis& axis)
     axis.output.last_step_counter = axis.output.step_counter;
     enc_simu_on(axis, encoder);
     ctrl_enc_chk(axis, false);
+    // An axis may be simulated because its hardware is missing: that is no error any more.
+    withdraw_encoder_errors(axis, encoder.number);
     encoder.last_position_in_revolution = encoder.position_in_revolution;
     encoder.revolution_units = encoder.revolution_remainder = 0;
     encoder.offset = encoder.position = encoder.filter.output = {};

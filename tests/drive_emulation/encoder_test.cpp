@@ -61,6 +61,22 @@ TEST(Simulation, LosesTheHomePositionBothWays)
     }
 }
 
+/// The manager switches the simulation on when the drive has run for some cycles.
+TEST(Simulation, TakesBackWhatMissingHardwareHasReported)
+{
+    AX_HwPv hardware = servo;
+    hardware.EncIf2_Typ = ncPXC_SIM;
+    HardwareBench drive(hardware, [](auto& bench) { bench.encoder.status = 0; });
+    drive.write(parid::error_reaction, 1);
+    drive.write(parid::error_reaction, 0);
+    EXPECT_EQ(drive.write(parid::simulation_command, 1).error(), 0);
+    drive.cycle(3);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::error_by_command);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::warning_by_command);
+    EXPECT_FALSE(drive.status() & (drive_status::ERROR | drive_status::WARNING));
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+}
+
 TEST(PositionFilter, SmoothsAndLooksAhead)
 {
     struct Case

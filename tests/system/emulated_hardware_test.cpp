@@ -12,6 +12,14 @@ using namespace bench;
 namespace
 {
 
+void set_hardware_parameters(DRX40AXIS_typ& axis)
+{
+    for (uint16_t& setting : axis.digital_inputs.setting)
+        setting = input_setting::active_level;
+    axis.controller.pos_gain = 50;
+    axis.limits.lag_stop = 500;
+}
+
 class HardwareAxis : public testing::Test
 {
 protected:
@@ -30,17 +38,10 @@ protected:
         ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
     }
 
-    static void prepare(DRX40AXIS_typ& axis)
-    {
-        for (uint16_t& setting : axis.digital_inputs.setting)
-            setting = input_setting::active_level;
-        axis.controller.pos_gain = 50;
-        axis.limits.lag_stop = 500;
-    }
-
     Controller plc;
     ServoMotor motor{plc};
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1", {.simulation = "OFF", .parameters = prepare});
+    DRX40AXIS_typ& axis =
+        emulated_axis(plc, "gAxis1", {.simulation = "OFF", .parameters = set_hardware_parameters});
     MC_Power_typ power{.Axis = &axis, .Enable = true};
     MC_Home_typ home{.Axis = &axis};
     MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000};
@@ -58,7 +59,7 @@ TEST_F(HardwareAxis, DrivesTheMotorToItsTarget)
     EXPECT_EQ(axis.message.errors + axis.message.warnings, 0);
 }
 
-TEST_F(HardwareAxis, StopsWhenItsModuleDies)
+TEST_F(HardwareAxis, StopsWhenItsModuleDiesAndComesBackWithIt)
 {
     move.Position = 20000;
     move.Execute = true;
@@ -71,6 +72,54 @@ TEST_F(HardwareAxis, StopsWhenItsModuleDies)
     EXPECT_TRUE(move.Error || move.CommandAborted);
     EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
     EXPECT_GT(axis.message.errors, 0);
+
+    // With the module back, it takes an acknowledgement and a new start.
+    motor.connected = true;
+    power.Enable = move.Execute = false;
+    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
+    const int program = plc.program(2, [&] { plc.call(reset); });
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
+    plc.end_program(program);
+    power.Enable = true;
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << "error " << power.ErrorID;
+    move.Position = 3000;
+    move.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    plc.run(200ms);
+    EXPECT_EQ(axis.status.position, 3000);
+}
+
+/// A machine is tried out at the desk: its variables are there, the modules behind them are not.
+TEST(SimulatedHardware, NeedsNoModules)
+{
+    Controller plc;
+    AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
+    hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
+    std::strcpy(hardware.EncIf1_PvName, "gEncoder");
+    std::strcpy(hardware.DrvIf_PvName, "gDrive");
+    std::strcpy(hardware.DiDoIf_PvName, "gInputs");
+    plc.variable<pxc_encif16_pv>("gEncoder");
+    plc.variable<pxc_drvif16_pv>("gDrive");
+    plc.variable<pxc_didoif_pv>("gInputs");
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1", {.parameters = set_hardware_parameters});
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis};
+    MC_MoveAbsolute_typ move{
+        .Axis = &axis, .Position = 20000, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000};
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    plc.program(2, [&] {
+        plc.call(power);
+        plc.call(home);
+        plc.call(move);
+    });
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << plc.logbook().text();
+    home.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+    move.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    EXPECT_EQ(axis.status.position, 20000);
+    EXPECT_EQ(axis.message.errors, 0);
 }
 
 } // namespace
