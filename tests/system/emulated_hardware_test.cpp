@@ -5,6 +5,7 @@
 #include "motion_blocks.h"
 #include "servo_motor.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 
 using namespace bench;
