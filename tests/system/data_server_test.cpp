@@ -116,13 +116,17 @@ TEST_F(DataServer, PublishesChangesOnly)
               update(3, "Press1", "Tree", R"(,"data":{"b":{"c":3},"l":[1]},"response":"Diff")"));
     plc.run(2s);
     EXPECT_EQ(client.received(), "");
+    EXPECT_EQ(client.ask(write("Press1", "Subscribe", "Tree")),
+              success(3) +
+                  update(4, "Press1", "Tree", R"(,"data":{"a":1,"b":{"c":3},"l":[1]},"response":"Diff")"))
+        << "subscribed again, the client gets everything again";
 
     EXPECT_EQ(client.ask(write("Press1", "Unsubscribe", "Tree", R"(,"parameter":{"a":1})")),
-              success(3) + update(4, "Press1", "Tree",
+              success(3) + update(5, "Press1", "Tree",
                                   R"(,"parameter":{"a":1})" +
                                       error("GetError", -1064236541, "Unsubscribe not possible")));
     EXPECT_EQ(client.ask(write("Press1", "Unsubscribe", "Tree")),
-              success(3) + update(5, "Press1", "Tree", active));
+              success(3) + update(6, "Press1", "Tree", active));
     tree.c = 4;
     plc.run(1s);
     EXPECT_EQ(client.received(), "");
@@ -300,6 +304,42 @@ TEST_F(DataServer, ShowsAndReadsValuesInTheUnitsOfTheClient)
         << "a number that nobody has converted must not reach a machine";
 }
 
+TEST_F(DataServer, PublishesUnitsAndTextsWhenTheyChange)
+{
+    plc.framework().unit("Len", {{.code = "MMT", .text = "mm", .factor = 1}});
+    plc.framework().unit("Gap", {{.code = "MMT"}});
+    plc.framework().text("A", "Title", "", "first");
+    plc.framework().text("B", "Title", "", "second");
+    double value = 1;
+    std::string unit = "Len", name_space = "A";
+    press->getter("Val", [&](IDataSet& out) {
+        out.node().key("v").unitDatapoint(value, unit).key("t").text(name_space, "Title").endNode();
+    });
+    press->getter("Alone", [&](IDataSet& out) { out.unitDatapoint(value, unit); });
+    ViewClient client = subscriber();
+    client.ask(write("Press1", "Subscribe", "Val"));
+    const auto next_pass = [&] {
+        plc.run(510ms);
+        const std::string text = client.received();
+        const size_t data = text.find("\"data\":{\"methodID\":\"Val\",") + 25;
+        return text.empty() ? text : text.substr(data, text.find(",\"response\"") - data);
+    };
+    constexpr double step = std::numeric_limits<double>::epsilon();
+    value = 1 + step;
+    EXPECT_EQ(next_pass(), "");
+    value = 1 + 5 * step;
+    EXPECT_EQ(next_pass(), R"("data":{"v":{"id":"Len","unit":"mm|MMT","value":1.000000000000001}})");
+    unit = "Gap";
+    EXPECT_EQ(next_pass(), R"("data":{"v":{"id":"Gap","unit":"MMT","value":1.000000000000001}})");
+    name_space = "B";
+    EXPECT_EQ(next_pass(), R"("data":{"t":"second"})");
+
+    EXPECT_EQ(client.ask(write("Press1", "Subscribe", "Alone")),
+              success(3) +
+                  update(6, "Press1", "Alone",
+                         R"(,"data":{"id":"Gap","unit":"MMT","value":1.000000000000001},"response":"Diff")"));
+}
+
 TEST_F(DataServer, NeedsTheDisplayServiceForEveryRequest)
 {
     int value = 1;
@@ -370,6 +410,8 @@ TEST_F(DataServer, AnswersRequestsThatItCannotServe)
          failure(-32602, "1")},
         {request(1, "setupSession", R"({"clientVersion":"1.0","userId":"a","language":null})"), success(1)},
         {request(1, "subscribe", "[]"), failure(-32602, "1")},
+        {request(5, "x", "{}") + request(1, "languageChanged", "{}"),
+         failure(-32601, "5") + failure(-32602, "1")},
         {request(1, "unsubscribe", R"({"objectId":"Other"})"), failure(-32602, "1")},
         {request(1, "languageChanged", "{}"), failure(-32602, "1")},
         {request(1, "languageChanged", R"({"language":"de"})"), ""},

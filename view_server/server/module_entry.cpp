@@ -4,7 +4,7 @@
 #include "logging/local_log.h"
 #include "logging/log.h"
 #include "module/component_module.h"
-#include "server/view_service.h"
+#include "server/server_service.h"
 #include "services/service_cast.h"
 #include "tasks/background_task.h"
 #include "transport/tcp_server.h"

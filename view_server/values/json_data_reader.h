@@ -3,7 +3,7 @@
 #pragma once
 
 #include "display_and_text.h"
-#include "server/service_ref.h"
+#include "services/service_ref.h"
 #include "view_data.h"
 #include "json/json_value.h"
 
