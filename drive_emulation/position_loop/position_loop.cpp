@@ -78,7 +78,7 @@ void lreg_cycle_loop_active(pxc_axis& axis)
     output.predicted = positions.predicted;
     output.position_controller(axis);
     advance(output.correction, output.speed_set_value * pxc.tc_cycle_time);
-    output.set_position = output.predicted - output.zero_offset;
+    output.set_position = output.predicted - *output.offset_source;
     advance(output.set_position, output.correction);
     output.write_output(axis);
 }
@@ -97,6 +97,7 @@ void take_actual_position(pxc_axis& axis)
 {
     position_loop& loop = axis.loop;
     loop.set_position = input_set_position(axis) = axis.output.predicted = loop.actual_position;
+    axis.output.zero_offset = loop.actual_position - axis.output.set_position; // a stepper stays where it is
     fill_fifo(loop.fifo, loop.actual_position);
     restart_controller(axis);
 }

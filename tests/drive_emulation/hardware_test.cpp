@@ -306,6 +306,25 @@ TEST(Stepper, CountsAnewAfterAChangeOfItsScaling)
     EXPECT_EQ(drive.drive16.set_value - start, 1000); // five revolutions
 }
 
+/// Steps got lost: the axis takes the position that its encoder shows, and the motor stays where it is.
+TEST(Stepper, DoesNotMoveWhenItTakesItsActualPosition)
+{
+    constexpr int take_actual_position = 279;
+    HardwareBench drive({.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SM16, .DiDoIf_Typ = ncPXC_DIDO},
+                        [](auto& bench) { bench.encoder.counter = 0; });
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    const int steps = drive.drive16.set_value;
+    drive.encoder.counter = 10;
+    drive.cycle();
+    EXPECT_EQ(drive.write(parid::controller_command, take_actual_position).error(), 0);
+    drive.cycle(3);
+    EXPECT_EQ(drive.set_position(), 10);
+    EXPECT_EQ(drive.read(parid::position_controller_lag_error).r4(), 0.0F);
+    EXPECT_EQ(drive.drive16.set_value, steps);
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);
@@ -334,6 +353,37 @@ TEST(DriveMode, BelongsToSteppersWithoutPositionController)
     EXPECT_EQ(open_loop.write(parid::drive_mode, 2).error(), error::value_not_allowed);
     EXPECT_EQ(open_loop.write(parid::drive_mode, 1).error(), 0);
     EXPECT_EQ(open_loop.write(parid::drive_mode, 1).error(), error::drive_mode_not_changeable);
+}
+
+/// The steps are those of the encoder's own position: a home position does not change them.
+TEST(DriveMode, LetsTheStepsFollowTheEncoder)
+{
+    HardwareBench drive({.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SM16, .DiDoIf_Typ = ncPXC_DIDO},
+                        [](auto& bench) { bench.encoder.counter = 0; });
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::stepper_steps_per_motor_rev, 400);
+    drive.write(parid::stepper_units_per_motor_revs, 200);
+    EXPECT_EQ(drive.write(parid::drive_mode, 1).error(), 0);
+    drive.encoder.counter = 50;
+    drive.cycle(3);
+    EXPECT_EQ(drive.drive16.set_value, 100);
+    drive.write(parid::start_homing, {1000, 0, 0});
+    drive.cycle(3);
+    EXPECT_EQ(drive.read(parid::position_controller_actual_position).i4(), 1000);
+    EXPECT_EQ(drive.drive16.set_value, 100);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    EXPECT_EQ(drive.drive16.set_value, 100);
+    const auto play = drive.before_cycle;
+    drive.before_cycle = [&] { // the motor follows its steps
+        play();
+        drive.encoder.counter = static_cast<uint16_t>(drive.drive16.set_value / 2);
+    };
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {1350, 0}).error(), 0);
+    drive.cycle(100);
+    EXPECT_EQ(drive.drive16.set_value, 800);
+    EXPECT_EQ(drive.set_position(), 1350);
+    EXPECT_EQ(drive.read(parid::position_controller_lag_error).r4(), 0.0F);
 }
 
 TEST(DriveMode, IsRefusedForAServo)
