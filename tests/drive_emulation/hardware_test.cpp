@@ -325,6 +325,32 @@ TEST(Stepper, DoesNotMoveWhenItTakesItsActualPosition)
     EXPECT_EQ(drive.drive16.set_value, steps);
 }
 
+TEST(Stepper, MakesUpForLostStepsWithItsPositionController)
+{
+    HardwareBench drive({.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SM16_PCTRL, .DiDoIf_Typ = ncPXC_DIDO},
+                        [](auto& bench) { bench.encoder.counter = 0; });
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::stepper_steps_per_motor_rev, 400);
+    drive.write(parid::stepper_units_per_motor_revs, 200);
+    drive.write(parid::position_gain, 8);
+    int lost = 0;
+    const auto play = drive.before_cycle;
+    drive.before_cycle = [&] { // two steps are one unit
+        play();
+        drive.encoder.counter = static_cast<uint16_t>((drive.drive16.set_value - lost) / 2);
+    };
+    drive.write(parid::controller_command, 258);
+    drive.cycle(3);
+    drive.write(parid::start_homing, {0, 0, 0});
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {500, 0}).error(), 0);
+    drive.cycle(100);
+    EXPECT_NEAR(drive.drive16.set_value, 1000, 2);
+    lost = 100;
+    drive.cycle(100);
+    EXPECT_NEAR(drive.drive16.set_value, 1100, 2);
+    EXPECT_NEAR(drive.read(parid::position_controller_actual_position).i4(), 500, 1);
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);
