@@ -14,6 +14,15 @@ namespace cfg_flag
 inline constexpr uint16_t ignore_cnc_deployment = 0x1; ///< deployment tables of the CNC software are not read
 } // namespace cfg_flag
 
+/// nc_cfg_header.network_startup: when the drives start together. Also the default of the attribute `NetworkInit`.
+namespace network_startup_mode
+{
+inline constexpr uint8_t off = 0;     ///< the drives are left out
+inline constexpr uint8_t at_once = 1; ///< with the controller
+inline constexpr uint8_t patient = 2; ///< with the controller, as soon as some drive answers
+inline constexpr uint8_t on_request = 3;
+} // namespace network_startup_mode
+
 /// Start of the configuration data.
 struct nc_cfg_header
 {
@@ -24,11 +33,9 @@ struct nc_cfg_header
     uint8_t bind_axes; ///< 1 = deployed axes are bound to the axis structures of the user program by name
     uint8_t broadcast_download; ///< system modules of the drives are sent to all at once
     uint8_t software_reset; ///< not 0: a drive may be reset by software after the download of a system module
-    uint8_t safety_log; ///< not 0: messages of the safety controller become errors of their axes
+    uint8_t safety_log;     ///< not 0: messages of the safety controller become errors of their axes
     uint8_t reserved_11;
-    /// Default of the attribute NetworkInit: 0 no basis start-up; 2 repeats the first boot state until a
-    /// drive answers.
-    uint8_t network_startup;
+    uint8_t network_startup;     ///< see network_startup_mode
     uint8_t automatic_startup;   ///< 0 = automatic start-up off
     uint8_t note_boot_repeats;   ///< not 0: a repeated change of the boot state is noted
     uint8_t keep_live_sign_time; ///< not 0: the drives keep their own live-sign time (P189)

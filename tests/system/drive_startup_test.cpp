@@ -248,6 +248,18 @@ TEST_F(DriveStartup, ControllerMayWaitForTheMachineToBeSwitchedOn)
     EXPECT_EQ(axes[0]->message.errors, 0);
 }
 
+TEST_F(DriveStartup, SettingsOfAnAxisLeaveThoseOfTheConfigurationAlone)
+{
+    add_drive(3, R"(NetworkInit="BasisInitOn")");
+    add_drive(4);
+    configuration().keep_live_sign_time = 1;
+    ASSERT_TRUE(start());
+    plc.run(100ms);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(drive.written(parid::live_sign_time), 0);
+    EXPECT_EQ(bus.drive(4).written(parid::live_sign_time), 0);
+}
+
 TEST_F(DriveStartup, CycleTimeModeIsForDrivesThatHaveIt)
 {
     add_drive(3).type = 12;

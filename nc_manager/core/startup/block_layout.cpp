@@ -23,7 +23,6 @@ constexpr uint32_t parameter_length_count = 3072;
 constexpr uint16_t hprio_commands_per_node = 3;
 constexpr uint32_t hprio_command_size = 16;
 constexpr uint32_t link_buffer_head = 10;
-constexpr uint32_t user_data_buffer_size = 72;
 
 /// Everything whose size doesn't depend on the configuration.
 constexpr uint32_t fixed_size = 18031;
@@ -39,8 +38,6 @@ static_assert(node_size == 18364);
 
 constexpr uint32_t powerlink_interface_size = sizeof(nc_plk_if_info) + 2 * sizeof(nc_bcast_if);
 constexpr uint32_t emulated_interface_size = sizeof(nc_bcast_if) + sizeof(PXC_NcCfg_If);
-constexpr uint32_t emulated_node_size =
-    sizeof(PXC_NcCfg_Axis) + user_data_buffer_size + sizeof(PXC_AcycMailbox);
 
 constexpr uint16_t node_record_mark = 10020;
 
@@ -279,8 +276,7 @@ void lay_out_global_objects(global_block& manager, block_cursor& cursor)
         head.interface_type = head.interface_index = head.node = 0;
     }
 
-    constexpr uint8_t wait_for_request = 3;
-    if (manager.configuration->network_startup != wait_for_request) {
+    if (manager.configuration->network_startup != network_startup_mode::on_request) {
         manager.state = startup_state::first_start;
         global->startup_requested = 1;
         global->startup_progress = 1;
@@ -317,7 +313,7 @@ uint32_t measure_block(nc_cfg_info& summary)
     const uint32_t bound = summary.bound_axes + summary.bound_virtual_axes;
     const uint32_t size =
         fixed_size + interfaces.emulated_data_size + sizeof(interface_record) * interfaces.count +
-        node_size * summary.node_count + emulated_node_size * interfaces.emulated_nodes +
+        node_size * summary.node_count + virtual_drive_size * interfaces.emulated_nodes +
         powerlink_interface_size * interfaces.powerlink_count +
         emulated_interface_size * interfaces.emulated_count + sizeof(nc_object) * summary.object_count -
         sizeof(DRX40AXIS_typ) * bound + link_buffer + summary.trace_size;

@@ -44,6 +44,12 @@ struct interface_record
 };
 static_assert(sizeof(interface_record) == 16);
 
+/// What an emulated or simulated drive works on beside its node: axis record, buffer for user data, mailbox.
+inline constexpr uint32_t user_data_buffer_size = 72;
+inline constexpr uint32_t virtual_drive_size =
+    sizeof(PXC_NcCfg_Axis) + user_data_buffer_size + sizeof(PXC_AcycMailbox);
+static_assert(virtual_drive_size == 672);
+
 /// Bytes of the whole block. Completes the counts in the summary that depend on the number of nodes.
 uint32_t measure_block(nc_cfg_info& summary);
 

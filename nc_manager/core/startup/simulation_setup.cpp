@@ -12,12 +12,8 @@ namespace
 {
 
 constexpr uint32_t receive_area_size = 1488;
-constexpr uint32_t user_data_buffer_size = 72;
-
-/// Memory of one simulated channel and of one interface with simulated nodes.
-constexpr uint32_t channel_size = sizeof(PXC_NcCfg_Axis) + user_data_buffer_size + sizeof(PXC_AcycMailbox);
 constexpr uint32_t interface_size = sizeof(PXC_NcCfg_If) + receive_area_size;
-static_assert(channel_size == 672 && interface_size == 1520);
+static_assert(interface_size == 1520);
 
 bool is_emulated(const drive_node& node) { return node.virtual_kind == virtual_drive::emulated; }
 
@@ -93,7 +89,7 @@ void describe_node(global_block& manager, drive_node& node, PXC_NcCfg_Axis*& nex
 bool describe_simulation(global_block& manager)
 {
     const uint32_t size =
-        channel_size * manager.simulated_channels + interface_size * manager.simulated_interfaces;
+        virtual_drive_size * manager.simulated_channels + interface_size * manager.simulated_interfaces;
     if (nc_mem_alloc_and_clear(size, &manager.simulation_memory) != 0) {
         log_error("MemAlloc error for SIM_NcCfg memory", size);
         return true;

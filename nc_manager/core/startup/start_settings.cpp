@@ -55,13 +55,8 @@ void setDefaultNetworkInitPar(network_settings& settings) { settings = {.automat
 
 void setConfiguredNetworkInitPar(network_settings& settings, const nc_cfg_header& header)
 {
-    constexpr uint8_t basis_startup_off = 0;
-    constexpr uint8_t repeat_until_answered = 2;
-    settings = {.startup_excluded = header.network_startup == basis_startup_off,
-                .automatic_startup_off = header.automatic_startup == 0,
-                .wait_for_first_drive = header.network_startup == repeat_until_answered,
-                .note_repeated_changes = header.note_boot_repeats,
-                .keep_live_sign_time = header.keep_live_sign_time};
+    settings = {.startup_excluded = header.network_startup == network_startup_mode::off,
+                .automatic_startup_off = header.automatic_startup == 0};
 }
 
 uint16_t read_NetworkInit(network_settings& settings, const nc_depl_rec& record)

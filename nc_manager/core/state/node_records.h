@@ -20,13 +20,9 @@ struct network_settings
 {
     uint8_t startup_excluded;      ///< basis start-up off: the node is left out of the common start-up
     uint8_t automatic_startup_off; ///< a drive that returns waits for a request
-    uint8_t wait_for_first_drive;
-    uint8_t note_repeated_changes;
-    uint8_t keep_live_sign_time;
-    uint8_t reserved;
     uint16_t source; ///< 0 default, 64 manager, 128 axis; with bit 0 basis start-up on, bit 1 automatic on
 };
-static_assert(sizeof(network_settings) == 8);
+static_assert(sizeof(network_settings) == 4);
 
 /// Entry codes of a node in the network trace.
 struct trace_codes

@@ -240,7 +240,8 @@ void request_until_taken(drive_node& node, const boot_state_change& change, cons
             return;
         if (change.selected_only && was_reset(node, error))
             return;
-        if (protocol_version(node) == 1 && !change.selected_only && node.settings.note_repeated_changes)
+        if (protocol_version(node) == 1 && !change.selected_only &&
+            manager_of(node).configuration->note_boot_repeats)
             write_err_rec_all(node, {0, request.repeated_note, 0}, true);
     }
 }

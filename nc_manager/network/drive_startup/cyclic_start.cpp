@@ -149,8 +149,8 @@ void BootCycPar_InitDraxisDefaultValues_NcMod_Init(drive_node& node, boot_parame
     add_trace_length_reads(node, list);
     if (!is_virtual(node))
         add_write(list, parid::coupling_cycle_time_factor, 4, node.interface->prescale);
-    node.live_sign_off = node.settings.keep_live_sign_time;
-    if (!node.settings.keep_live_sign_time)
+    node.live_sign_off = manager_of(node).configuration->keep_live_sign_time;
+    if (!node.live_sign_off)
         add_write(list, parid::live_sign_time, 4, 0);
     for (uint8_t channel = 0; channel < node.drive_channels; ++channel) {
         if (node.channel_state[channel].exists)

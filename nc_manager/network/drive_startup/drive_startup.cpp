@@ -165,14 +165,14 @@ bool some_drive_is_silent(const global_block& manager)
     return false;
 }
 
-/// With the setting "wait for the first drive" the machine may be switched on after the controller.
+/// With a patient start the machine may be switched on after the controller.
 void read_boot_states(global_block& manager)
 {
+    const bool patient = manager.configuration->network_startup == network_startup_mode::patient;
     for (;;) {
         begin_start(manager);
         ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::all);
-        if (!manager.settings.wait_for_first_drive || manager.download.boot_state_answered ||
-            !some_drive_is_silent(manager))
+        if (!patient || manager.download.boot_state_answered || !some_drive_is_silent(manager))
             return;
         nc_sleep_seconds(first_drive_pause_s);
     }
