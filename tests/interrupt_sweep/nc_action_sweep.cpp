@@ -116,5 +116,28 @@ TEST_F(Interrupted, AParameterListByTheNcCycle)
                               });
 }
 
+TEST_F(Interrupted, ARestartOfTheNetworkByTheNcCycle)
+{
+    // The cycle decides by the marks of the nodes which drives start again: they come before the request.
+    drive.plc.interrupt_sweep(
+        [&] {
+            drive.manager.state = startup_state::running;
+            drive.node.startup_lock = 0;
+            drive.node.was_operational = 0;
+            drive.node.network_initialised = 1;
+        },
+        [&] {
+            EXPECT_EQ(drive.act(ncNETWORK, ncINIT, drive.manager.manager_object), action_status::accepted);
+        },
+        [&] {
+            if (drive.manager.state != startup_state::restart_requested)
+                return;
+            EXPECT_EQ(drive.node.was_operational, 1);
+            EXPECT_EQ(drive.node.network_initialised, 0);
+            EXPECT_EQ(drive.manager.restart_kind, startup_state::restart);
+        },
+        [&](int step) { last_step = step; });
+}
+
 } // namespace
 } // namespace nc_manager

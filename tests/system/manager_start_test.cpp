@@ -349,6 +349,7 @@ TEST(ManagerClients, FindObjectsByTheirAccessName)
 {
     Machine machine;
     machine.deployed.push_back(axis_attributes("gAxis2", 4, 1, R"(NetworkInit="basisinitoff")"));
+    machine.deployed.push_back(axis_attributes("gAxis3", 4, 2, R"(NetworkInit="BasisInitOn")"));
     auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
     auto& broken = machine.plc.variable<DRX40AXIS_typ>("gAxis2");
     machine.start();
@@ -380,6 +381,10 @@ TEST(ManagerClients, ExchangeTheirOwnCyclicDataWithADrive)
     auto& axis = machine.plc.variable<DRX40AXIS_typ>("gAxis1");
     machine.start();
     EXPECT_EQ(machine.allocate(0x8001, 3, create_to_drive, 0x0008), action_status::node_not_initialised);
+    uint8_t& taken_by_library = axis.head.nc_object->module->cyclic[0].plcopen;
+    taken_by_library = 1;
+    EXPECT_EQ(machine.allocate(0x8001, 3, create_to_drive, 0x0008), action_status::used_by_library);
+    taken_by_library = 0;
     EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x4008), action_status::nothing_matches);
     EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0408), action_status::task_class_invalid);
     EXPECT_EQ(machine.allocate(0x8001, 3, attach_to_drive, 0x0000), action_status::length_invalid);

@@ -323,6 +323,8 @@ uint16_t MotionComp_ncaction_hw(nc_object* object, uint16_t subject, uint16_t ac
     if (structure_is_sound || (subject == ncMESSAGE && action == ncACKNOWLEDGE))
         return traced_action(*object, trace_info::test_link_action, subject, action,
                              caller::outside_nc_class);
+    write_info_net_trace(node_of(*object), type_of(*object), channel_of(*object),
+                         trace_info::test_link_action, subject, action);
     write_err_rec(*object, {0, error::object_data_invalid, 0});
     return action_status::accepted;
 }

@@ -64,24 +64,27 @@ void request_restart(global_block& manager, startup_state kind)
 uint16_t start_network(const action_call& call)
 {
     global_block& manager = call.manager;
+    const bool first_start = manager.state == startup_state::idle;
     // Before the first start-up nobody uses the nodes, whatever their locks say.
-    if (manager.state != startup_state::idle && !lock_all_nodes(manager))
-        return refuse(call.object, error::network_init_is_active);
-    switch (manager.state) {
-    case startup_state::idle: request_first_start(manager); break;
-    case startup_state::running:
-        request_restart(manager, call.action == ncINIT ? startup_state::restart
-                                                       : startup_state::restart_without_download);
-        break;
-    default:
-        for (drive_node& node : nodes(manager))
-            node.startup_lock = 0;
-        return action_status::refused;
+    if (!first_start) {
+        if (!lock_all_nodes(manager))
+            return refuse(call.object, error::network_init_is_active);
+        if (manager.state != startup_state::running) {
+            for (drive_node& node : nodes(manager))
+                node.startup_lock = 0;
+            return action_status::refused;
+        }
     }
+    // The NC cycle may come in at any time: it begins when the state says so, and then needs the nodes' marks.
     for (drive_node& node : nodes(manager)) {
         node.was_operational = node.network_initialised;
         SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);
     }
+    if (first_start)
+        request_first_start(manager);
+    else
+        request_restart(manager, call.action == ncINIT ? startup_state::restart
+                                                       : startup_state::restart_without_download);
     return action_status::accepted;
 }
 
@@ -95,8 +98,8 @@ uint16_t start_node(const action_call& call)
         return refuse(call.object, error::network_init_is_active);
     node.reinit.action = call.action;
     node.reinit.request = reinit_request::made;
-    node.cyclic_phase = net_phase::requested;
     SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);
+    node.cyclic_phase = net_phase::requested; // from here on the NC cycle works on it
     return action_status::accepted;
 }
 

@@ -75,7 +75,8 @@ void apply_deployment(global_block& manager, drive_node& node, nc_object& object
     if (record.control_or_modulo.length != 0)
         read_period(record.control_or_modulo, *object.axis_record);
     if (record.network_init.length != 0 && is_axis(object)) {
-        node.init_error.number = read_NetworkInit(node.settings, record);
+        if (const uint16_t number = read_NetworkInit(node.settings, record))
+            node.init_error.number = number; // stays, whatever the node's other axes say
         node.settings.source = startup_setting::from_axis;
     }
     object.plcopen_disabled =
