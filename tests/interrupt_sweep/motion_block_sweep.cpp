@@ -76,6 +76,64 @@ TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
     std::printf("%d steps, the urgent move won %d times\n", steps, urgent_won);
 }
 
+TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
+{
+    Controller plc;
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    plc.program(2, [&] {
+        home.Execute = power.Status;
+        plc.call(power);
+        plc.call(home);
+    });
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 20s)) << plc.logbook().text();
+
+    MC_KQ_JogVelocity_typ jog{
+        .Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
+    MC_MoveAbsolute_typ move{
+        .Axis = &axis, .Position = 50, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
+    const auto run = [&](auto condition) {
+        return plc.run_until(
+            [&] {
+                plc.call(move);
+                plc.call(jog);
+                return condition();
+            },
+            2s);
+    };
+    int steps = 0, jog_won = 0;
+    plc.interrupt_sweep(
+        [&] {
+            jog.Enable = jog.JogPositive = move.Execute = false;
+            ASSERT_TRUE(run([&] { return axis.status.speed == 0 && !jog.Busy && !move.Busy; }));
+            jog.Enable = true;
+            plc.call(jog);
+            jog.JogPositive = move.Execute = true;
+            for (int i = 0; i < GetParam(); ++i) {
+                plc.call(jog);
+                plc.run(1ms);
+            }
+        },
+        [&] { plc.call(jog); }, [&] { plc.call(move); },
+        [&](int step) {
+            const bool settled = run([&] { return jog.CommandAborted ? move.Done : move.CommandAborted; });
+            steps = step;
+            jog_won += move.CommandAborted;
+            ASSERT_TRUE(settled) << "step " << step << " " << jog.ErrorID << " " << move.ErrorID;
+            ASSERT_FALSE(jog.Error || move.Error) << "step " << step;
+            if (jog.CommandAborted) {
+                ASSERT_NEAR(axis.status.position, move.Position, 1) << "step " << step;
+            }
+            jog.JogPositive = false;
+            ASSERT_TRUE(run([&] { return axis.status.speed == 0 && !jog.Jogging; })) << "step " << step;
+        });
+    EXPECT_GT(steps, 0) << "the library was not built for this";
+    std::printf("%d steps, the jog block won %d times\n", steps, jog_won);
+}
+
 INSTANTIATE_TEST_SUITE_P(AfterCalls, InterruptSweep, testing::Range(0, 8));
 
 } // namespace

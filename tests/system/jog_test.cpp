@@ -174,6 +174,28 @@ TEST_F(JogTest, StopsAtItsLimits)
     EXPECT_EQ(to_target.ErrorID, 29278);
 }
 
+class VirtualJogTest : public JogTest
+{
+protected:
+    VirtualJogTest() : JogTest({.type = ncV_AXIS}) {}
+};
+
+TEST_F(VirtualJogTest, RunsAndStopsLikeARealOne)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.FirstPosition = -1000;
+    jog.LastPosition = 1000;
+    use(jog);
+    jog.JogNegative = true;
+    EXPECT_TRUE(reaches_speed(-500)) << jog.ErrorID;
+    jog.JogNegative = false;
+    EXPECT_TRUE(reaches_speed(0));
+    EXPECT_GT(axis.status.position, -1000);
+    jog.JogPositive = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 1000);
+}
+
 class PeriodicJogTest : public JogTest
 {
 protected:
