@@ -46,7 +46,7 @@ struct web_state
     nc_object trace_object;
     multi_axis_trace trace;
     uint8_t trace_configured;
-    char trace_module[11]; ///< from which it was configured
+    char trace_module[12]; ///< from which it was configured
 
     // Working memory: the stack of the task is small.
     char text_lines[4][200];
