@@ -11,7 +11,7 @@ namespace
 constexpr unsigned long chunk_size = 1000;
 constexpr llvm::StringLiteral replacement_character("\xEF\xBF\xBD");
 
-/// For each byte: 0 = copied, 'u' = written as a number, 'm' = part of a sequence, else the letter behind the backslash.
+/// For each byte: 0 = copied, 'm' = part of a sequence, else the letter behind the backslash ('u' = with a number).
 constexpr auto escapes = [] {
     std::array<char, 256> table{};
     std::fill_n(table.begin(), 0x20, 'u');

@@ -6,10 +6,16 @@
 namespace vorta
 {
 
-/// | %Y %y %C | year with four digits, its last two, its first two | %m %d %e | month; day with two digits, or as short as possible |
-/// | %H %k %I | hour with two digits, as short as possible, of 12 | %M %S %L | minute, second, millisecond |
-/// | %F %D    | YYYY-MM-DD, MM/DD/YY | %R %T %c | HH:MM, HH:MM:SS, date and time with milliseconds |
-/// | %s       | seconds since 1970 | %z %u | offset to UTC (+01:00); from here on UTC is printed |
+/// Directives:
+///   %Y %y %C     year with four digits, its last two, its first two
+///   %m %d %e     month, day, day without a leading zero
+///   %H %k %I     hour, without a leading zero, of 12
+///   %M %S %L     minute, second, millisecond
+///   %F %D %R %T  YYYY-MM-DD, MM/DD/YY, HH:MM, HH:MM:SS
+///   %c           %F %T.%L
+///   %s           seconds since 1970
+///   %z           offset to UTC: +01:00
+///   %u           prints nothing; what follows is UTC
 class TimePrinter
 {
 public:
