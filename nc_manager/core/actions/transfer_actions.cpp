@@ -25,16 +25,16 @@ struct transfer_row
 };
 
 constexpr transfer_row rows[] = {
-    {ncDATA_BLOCK, ncDOWNLOAD, transfer_kind::download, 0, true, false},
-    {ncDATA_BLOCK, ncUPLOAD, transfer_kind::upload_to_object, 0, true, false},
-    {ncDATA_BLOCK, ncREAD, transfer_kind::upload_to_memory, 0, true, false},
-    {ncCAM_DATA, ncDOWNLOAD, transfer_kind::download, parid::cam_data, false, false},
+    {ncDATA_BLOCK, ncDOWNLOAD, transfer_kind::block_download, 0, true, false},
+    {ncDATA_BLOCK, ncUPLOAD, transfer_kind::block_upload, 0, true, false},
+    {ncDATA_BLOCK, ncREAD, transfer_kind::block_read, 0, true, false},
+    {ncCAM_DATA, ncDOWNLOAD, transfer_kind::block_download, parid::cam_data, false, false},
     {ncPAR_TABLE_FILE, ncDOWNLOAD, transfer_kind::table_download, 0, true, false},
     {ncPAR_TABLE_FILE, ncUPLOAD, transfer_kind::table_upload, 0, true, true},
     {ncPAR_TABLE, ncDOWNLOAD, transfer_kind::table_download, 0, false, false},
     {ncPAR_TABLE, ncUPLOAD, transfer_kind::table_upload, 0, false, true},
-    {ncPAR_SEQUENCE, ncDOWNLOAD, transfer_kind::download, parid::sequence_data, false, false},
-    {ncPAR_SEQUENCE, ncDOWNLOAD_AND_INIT, transfer_kind::download, parid::sequence_data, false, false},
+    {ncPAR_SEQUENCE, ncDOWNLOAD, transfer_kind::block_download, parid::sequence_data, false, false},
+    {ncPAR_SEQUENCE, ncDOWNLOAD_AND_INIT, transfer_kind::block_download, parid::sequence_data, false, false},
 };
 
 /// The library adds a flag to the actions that it uses itself.

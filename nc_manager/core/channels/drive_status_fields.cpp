@@ -2,7 +2,6 @@
 
 #include "core/commands/command_step.h"
 #include "drive_status.h"
-#include "module_object.h"
 #include "network/trace/network_trace.h"
 
 namespace nc_manager
@@ -124,7 +123,7 @@ void show_network_state(drive_node& node, uint8_t channel)
     axis_network& virtual_axis = axis_structure(virtual_axis_of(node, channel)).network;
     virtual_axis.initialised = node.network_initialised;
     virtual_axis.phase = node.net_phase;
-    auto& module = *reinterpret_cast<nc_module_object*>(module_object_of(node, channel).user_structure);
+    nc_module_object& module = module_structure(module_object_of(node, channel));
     module.net_initialised = node.network_initialised;
     module.net_phase = node.net_phase;
 }

@@ -7,7 +7,6 @@
 #include "core/state/locks.h"
 #include "error_numbers.h"
 #include "kernel.h"
-#include "module_object.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
@@ -35,8 +34,6 @@ enum cam_step : uint8_t
 /// The first frame begins with u16 index, u32 length and six reserved bytes.
 constexpr uint32_t head_size = 12;
 
-constexpr uint16_t first_warning = 0x8000;
-
 namespace user_event
 {
 constexpr uint32_t task_woken = 32784;
@@ -56,10 +53,7 @@ void log_user_event(const global_block& manager, uint32_t event)
 
 bool is_real(const drive_node& node) { return node.virtual_kind == virtual_drive::none; }
 
-module_command& command_of(const nc_object& object)
-{
-    return reinterpret_cast<nc_module_object*>(object.user_structure)->command;
-}
+module_command& command_of(const nc_object& object) { return module_structure(object).command; }
 
 uint16_t error_of(const ParDataObjRequest* request)
 {
@@ -171,7 +165,7 @@ void end(global_block& manager, drive_node& node, nc_object& object, nc_transfer
     module_command& command = command_of(object);
     if (transfer.cam_step == report_error) {
         write_err_rec(*command.hprio_requester, command.hprio_error);
-        transfer.cam_step = command.hprio_error.number >= first_warning ? mark_done : mark_failed;
+        transfer.cam_step = is_warning(command.hprio_error.number) ? mark_done : mark_failed;
         command.hprio_error = no_error;
     }
     if (ParDataObjRequest* request = transfer.request) {

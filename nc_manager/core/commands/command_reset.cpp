@@ -3,7 +3,6 @@
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/state/locks.h"
-#include "module_object.h"
 #include "network/trace/network_trace.h"
 
 namespace nc_manager
@@ -78,7 +77,7 @@ void reset_module_object(drive_node& node, nc_object& object)
 {
     ResetCommandModObj(object.command_lock, object.command_flags);
     ResetCommandModObj(object.hprio_lock, object.hprio_flags);
-    uint16_t& word = reinterpret_cast<nc_module_object*>(object.user_structure)->command.word;
+    uint16_t& word = module_structure(object).command.word;
     if (word & module_command_word::transfer_for_axis)
         drop_waiting_transfer(axis_of(node, object.channel));
     if (word & module_command_word::transfer_for_virtual_axis)

@@ -5,6 +5,7 @@
 #include "actions.h"
 #include "core/channels/cyclic_parameter_slot.h"
 #include "core/state/manager_records.h"
+#include "module_object.h"
 #include "nc_object.h"
 
 #include <cstddef>
@@ -41,6 +42,11 @@ enum class transfer : uint8_t
 inline DRX40AXIS_typ& axis_structure(const nc_object& object)
 {
     return *reinterpret_cast<DRX40AXIS_typ*>(object.user_structure);
+}
+
+inline nc_module_object& module_structure(const nc_object& object)
+{
+    return *reinterpret_cast<nc_module_object*>(object.user_structure);
 }
 
 /// The command's own copy of the request that the axis structure held when the action was accepted.

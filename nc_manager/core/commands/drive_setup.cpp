@@ -6,7 +6,6 @@
 #include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
-#include "module_object.h"
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
@@ -353,9 +352,7 @@ progress cmd_ax_setup_save(drive_node& node, nc_object& object)
         axis.setup.kind = record.setup_kind;
         return finished;
     }
-    nc_object& module = module_object_of(node, object.channel);
-    reinterpret_cast<nc_module_object*>(module.user_structure)->command.word |=
-        module_command_word::save_setup;
+    module_structure(module_object_of(node, object.channel)).command.word |= module_command_word::save_setup;
     record.setup_structure = &axis;
     record.setup_save_running = 1;
     record.setup_kind = axis.setup.kind;

@@ -8,24 +8,14 @@
 #include "core/state/locks.h"
 #include "core/state/record_ring.h"
 #include "error_numbers.h"
-#include "module_object.h"
 
 namespace nc_manager
 {
 namespace
 {
 
-constexpr uint16_t first_warning = 0x8000;
-
-module_command& command_of(const nc_object& object)
-{
-    return reinterpret_cast<nc_module_object*>(object.user_structure)->command;
-}
-
-module_trace& trace_of(const nc_object& object)
-{
-    return reinterpret_cast<nc_module_object*>(object.user_structure)->trace;
-}
+module_command& command_of(const nc_object& object) { return module_structure(object).command; }
+module_trace& trace_of(const nc_object& object) { return module_structure(object).trace; }
 
 /// Frees a lock unless the node is being started again, which then owns it.
 void release(uint8_t& lock, uint8_t& flags, uint8_t& step)
@@ -79,7 +69,7 @@ void finish_hprio_command(nc_object& object)
                                         transfer->kind == transfer_kind::table_upload);
         if (saved_setup && record.setup_structure)
             record.setup_structure->setup.error = 1;
-        else if (transfer && (error.number < first_warning || table))
+        else if (transfer && (!is_warning(error.number) || table))
             mark_failed_transfer(*transfer);
     }
     if (saved_setup)
@@ -95,7 +85,7 @@ void run_hprio_command(global_block& manager, drive_node& node, nc_object& objec
         return;
     const nc_transfer* transfer = command_of(object).transfer;
     if (object.hprio_state == module_state::transfer_block && transfer &&
-        transfer->kind == transfer_kind::download && transfer->parallel) {
+        transfer->kind == transfer_kind::block_download && transfer->parallel) {
         transfer_cam_parallel(manager, node, object);
         return;
     }
@@ -161,16 +151,6 @@ void run_command(const global_block& manager, drive_node& node, nc_object& objec
     }
     if (object.command_step == idle_step::done)
         finish_command(object);
-}
-
-bool start_command(const global_block& manager, nc_object& object, uint16_t state)
-{
-    if (!sem_alloc(object.command_lock, manager.command_locks))
-        return false;
-    object.command_state = state;
-    object.command_step = idle_step::to_post;
-    object.command_flags |= command_flag::requested;
-    return true;
 }
 
 // --- requests that wait in the command word
@@ -265,6 +245,16 @@ void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requ
         mod_command_execute(manager, node, object);
 }
 
+bool start_command(const global_block& manager, nc_object& object, uint16_t state)
+{
+    if (!sem_alloc(object.command_lock, manager.command_locks))
+        return false;
+    object.command_state = state;
+    object.command_step = idle_step::to_post;
+    object.command_flags |= command_flag::requested;
+    return true;
+}
+
 void end_setup_save(nc_axis_record& record)
 {
     if (record.setup_structure) {
@@ -293,7 +283,7 @@ void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& n
     object.hprio_step = idle_step::posted;
 
     const bool upload = object.hprio_state == module_state::transfer_block && command.transfer &&
-                        command.transfer->kind >= transfer_kind::upload_to_object;
+                        command.transfer->kind >= transfer_kind::block_upload;
     if (upload) {
         if (const uint16_t status = postIdleMessage(manager, idle_job::hprio_module_command_direct, &node,
                                                     &object, object.user_structure))

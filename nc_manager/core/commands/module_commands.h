@@ -40,17 +40,6 @@ inline constexpr uint8_t posted = 1;
 inline constexpr uint8_t done = 2;
 } // namespace idle_step
 
-/// `nc_transfer::kind`
-namespace transfer_kind
-{
-inline constexpr uint8_t none = 0;
-inline constexpr uint8_t download = 1;
-inline constexpr uint8_t table_download = 4;
-inline constexpr uint8_t table_upload = 5;
-inline constexpr uint8_t upload_to_object = 6;
-inline constexpr uint8_t upload_to_memory = 7;
-} // namespace transfer_kind
-
 /// One cycle of a channel's module object, inside "Drx40GlVarCritS".
 void mod_command_execute(global_block& manager, drive_node& node, nc_object& object);
 
@@ -66,6 +55,9 @@ void end_setup_save(nc_axis_record& record);
 
 /// Ends the urgent command: the module object may take the next transfer.
 void release_hprio_block(nc_object& object);
+
+/// Starts a normal command of a module or trace object, which the idle task does. False = another one runs.
+bool start_command(const global_block& manager, nc_object& object, uint16_t state);
 
 /// One cycle of the multi-axis traces.
 void mutrc_command_execute(global_block& manager);

@@ -108,16 +108,6 @@ void run_command(global_block& manager, nc_object& object, multi_axis_trace& tra
         finish_command(manager, object, trace);
 }
 
-bool start_command(const global_block& manager, nc_object& object, uint16_t state)
-{
-    if (!sem_alloc(object.command_lock, manager.command_locks))
-        return false;
-    object.command_state = state;
-    object.command_step = idle_step::to_post;
-    object.command_flags |= command_flag::requested;
-    return true;
-}
-
 void serve_flags(const global_block& manager, nc_object& object, multi_axis_trace& trace)
 {
     if ((trace.flags & multi_axis_trace::stop_wanted) && start_command(manager, object, module_state::stop))

@@ -11,8 +11,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint16_t first_warning = 0x8000;
-
 /// Groups that make up the parameters of an axis; those without effect on a virtual axis don't count there.
 constexpr uint16_t axis_groups = 0x7F;
 constexpr uint16_t virtual_axis_groups = group_init::limits | group_init::stop | group_init::basis_move;
@@ -49,7 +47,7 @@ bool take_answer(drive_node& node, nc_object& object, parameter_list& list, requ
         list.result = 0;
         return false;
     }
-    if (number < first_warning)
+    if (!is_warning(number))
         list.result = 0;
     return true;
 }

@@ -17,14 +17,13 @@ namespace
 
 constexpr uint16_t first_block_error = 29200;
 constexpr uint16_t last_block_error = 29699;
-constexpr uint16_t warning_bit = 0x8000;
 
 /// The counter of the class to which the error belongs.
 uint8_t& counter_of(nc_err_summary& summary, uint16_t error_number)
 {
     if (error_number >= first_block_error && error_number <= last_block_error)
         return summary.fb_errors;
-    return error_number & warning_bit ? summary.warnings : summary.errors;
+    return is_warning(error_number) ? summary.warnings : summary.errors;
 }
 
 bool nothing_shown(const nc_err_summary& summary)

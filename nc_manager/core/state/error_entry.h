@@ -12,6 +12,9 @@ namespace nc_manager
 
 inline constexpr nc_err_rec no_error{};
 
+/// A warning is shown like an error, but what it concerns goes on.
+constexpr bool is_warning(uint16_t error_number) { return error_number >= 0x8000; }
+
 /// Never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
 void write_err_rec(nc_object& object, const nc_err_rec& record);
 

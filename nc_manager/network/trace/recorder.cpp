@@ -1,5 +1,6 @@
 #include "network/trace/recorder.h"
 
+#include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
@@ -13,8 +14,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint16_t first_warning = 0x8000;
-
 uint8_t channel_of(const nc_object& object) { return static_cast<uint8_t>(object.channel); }
 
 /// A warning does not end anything, but is not lost either.
@@ -23,7 +22,7 @@ bool is_failure(bool failed, const nc_err_rec& result, nc_err_rec& error)
     if (!failed)
         return false;
     error = result;
-    return result.number < first_warning;
+    return !is_warning(result.number);
 }
 
 bool read(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id, void* value,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/channels/parameter_list.h"
+#include "core/commands/command_step.h"
 #include "core/state/manager_records.h"
 #include "module_object.h"
 
@@ -28,11 +29,6 @@ inline constexpr uint8_t started = 20; ///< by the manager; the drive has not to
 } // namespace recorder_status
 
 inline constexpr unsigned recorder_channels = 10;
-
-inline nc_module_object& module_structure(const nc_object& object)
-{
-    return *reinterpret_cast<nc_module_object*>(object.user_structure);
-}
 
 /// All answer true when they failed, with the reason in `error`. A warning of the drive stays there too, but is no failure.
 bool write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,

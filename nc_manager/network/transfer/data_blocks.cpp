@@ -1,5 +1,6 @@
 #include "network/transfer/data_blocks.h"
 
+#include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 
@@ -36,7 +37,7 @@ bool drive_requests::write_segment(uint16_t par_id, const void* data, uint16_t l
 {
     return acyc_write_data(node_, error_, par_id, data, length, acyclic_data_size, object_type_, channel_,
                            retries) &&
-           error_.number < first_warning;
+           !is_warning(error_.number);
 }
 
 bool drive_requests::open_write(uint16_t par_id, uint32_t length)

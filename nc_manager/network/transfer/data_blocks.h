@@ -13,9 +13,6 @@
 namespace nc_manager
 {
 
-/// Errors of a drive from this number on are warnings: it has done what it was asked.
-inline constexpr uint16_t first_warning = 0x8000;
-
 /// Acyclic requests to one drive channel. All answer true when they failed, the reason stands in the error record that the
 /// requests share.
 class drive_requests

@@ -206,7 +206,7 @@ bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request,
 bool upload_data_block(const module_request& request, nc_transfer& transfer)
 {
     nc_data_block& block = axis_structure(*transfer.axis_object).data_block;
-    UploadTarget target(request, block, transfer.kind == transfer_kind::upload_to_memory);
+    UploadTarget target(request, block, transfer.kind == transfer_kind::block_read);
     if (!datblock_axstruct_parameter_ok(request.manager, block, request.error) || target.check())
         return true;
 

@@ -47,7 +47,7 @@ void execute(const module_request& request, uint16_t state, nc_transfer* transfe
     if (state != module_state::transfer_block || transfer == nullptr)
         return;
     switch (transfer->kind) {
-    case transfer_kind::download: rzt_cmd_dat_block_download(request, *transfer); break;
+    case transfer_kind::block_download: rzt_cmd_dat_block_download(request, *transfer); break;
     case transfer_kind::table_download: rzt_cmd_xml_drx_par_download(request, *transfer); break;
     case transfer_kind::table_upload: rzt_cmd_xml_drx_par_upload(request, *transfer); break;
     }
