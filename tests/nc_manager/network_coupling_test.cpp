@@ -124,5 +124,62 @@ TEST_F(NetworkCoupling, ForwardedValuesTakeThePlacesOfTheBroadcastFrame)
               error::coupling_cycle_times_incompatible);
 }
 
+/// Where the receiver's cycle differs from the sender's, a time stamp tells which values are new.
+TEST_F(NetworkCoupling, ForwardedValuesTellTheirAge)
+{
+    constexpr uint16_t plain = 64, stamped_by_sender = 65, stamped_by_record = 66;
+    const uint32_t task_time = 0;
+    const uint32_t* const sender_time = &drive.node.frame_counter;
+    const struct
+    {
+        virtual_drive sender;
+        virtual_drive receiver;
+        uint16_t kind;
+        const uint32_t* extra;
+        const uint32_t* counter;
+        uint8_t copied;
+    } cases[] = {
+        {virtual_drive::none, virtual_drive::none, stamped_by_sender, sender_time, nullptr, 1},
+        {virtual_drive::none, virtual_drive::emulated, stamped_by_record, &task_time, sender_time, 2},
+        // Values of an emulated drive are new in every cycle.
+        {virtual_drive::emulated, virtual_drive::none, stamped_by_sender, &task_time, nullptr, 1},
+        {virtual_drive::emulated, virtual_drive::simulated, stamped_by_record, &task_time, nullptr, 4},
+        {virtual_drive::simulated, virtual_drive::simulated, plain, nullptr, nullptr, 4},
+    };
+    nc_plk_fkt_tab driver{};
+    driver.plCECreate = [](const char*, void*, uint32_t, uint32_t*) -> Status { return 0; };
+    for (const auto& c : cases) {
+        uint8_t frame[24] = {};
+        copy_entry table[2] = {};
+        nc_bcast_if broadcast{.cycle_us = 1000,
+                              .extended = c.kind != plain,
+                              .length = sizeof frame,
+                              .buffer = frame,
+                              .entry_count = 2,
+                              .table = table};
+        broadcast.task_class[0] = {.task_class = 1,
+                                   .cycle_us = 1000,
+                                   .coupling = {.entry_size = 12, .kind = c.kind},
+                                   .coupling_time_source = c.kind == plain ? nullptr : &task_time,
+                                   .copies = table};
+        broadcast.task_class[1].copies = table + 2;
+        auto receiver = std::make_unique<drive_node>();
+        receiver->virtual_kind = c.receiver;
+        receiver->broadcast = &broadcast;
+        receiver->powerlink = &driver;
+        drive.node.virtual_kind = c.sender;
+        drive.node.network_cycle_us = 1000;
+        drive.node.multiplex_prescale = 1;
+        drive.manager.network_coupling.nc_copy_mode = 0;
+
+        broadcast_place place{};
+        EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, {drive.node, 0, 0}, place).number, 0);
+        EXPECT_EQ(place.data_type, c.kind);
+        EXPECT_EQ(table[0].extra, c.extra);
+        EXPECT_EQ(table[0].counter, c.counter);
+        EXPECT_EQ(drive.manager.network_coupling.nc_copy_mode, c.copied);
+    }
+}
+
 } // namespace
 } // namespace nc_manager

@@ -167,6 +167,8 @@ struct forwarded_data
 {
     position_pair value[3];
     uint32_t handle[3];
+    uint32_t network_time; ///< of the frame that has brought the values
+    uint32_t time_handle;
 };
 
 struct channel_record
@@ -199,7 +201,7 @@ struct channel_record
 
     forwarded_data forwarded;
 
-    uint8_t reserved_2[61];
+    uint8_t reserved_2[53];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;

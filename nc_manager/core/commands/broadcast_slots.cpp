@@ -31,6 +31,16 @@ uint8_t task_class_of(const global_block& manager, const drive_node& node)
     return is_virtual(node) && node.emulation_task_class ? node.emulation_task_class : manager.nc_task_class;
 }
 
+/// Each kind of receiver has broadcast frames of its own.
+uint8_t copy_mode_of(const drive_node& receiver)
+{
+    switch (receiver.virtual_kind) {
+    case virtual_drive::emulated: return network_coupling_block::copy_emulated;
+    case virtual_drive::simulated: return network_coupling_block::copy_simulated;
+    default: return network_coupling_block::copy_powerlink;
+    }
+}
+
 nc_bcast_tc* part_of_class(nc_bcast_if& broadcast, uint8_t task_class)
 {
     for (nc_bcast_tc& part : broadcast.task_class)
@@ -91,14 +101,15 @@ nc_err_rec drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(const drive_node& node,
     return failure(error::data_point_creation_failed, status);
 }
 
-/// The value is read where the NC cycle has it; another task class needs a data point of its own.
+/// The value is read where the NC cycle has it; another task class needs data points of its own. `sender_time` tells when
+/// a value has arrived; 0 = there is a new one in every cycle.
 nc_err_rec drnwc_init_copy_rec_src_data(const global_block& manager, const forwarded_value& value,
                                         const nc_bcast_tc& part, copy_entry& entry,
                                         const uint32_t*& sender_time)
 {
     drive_node& node = value.node;
-    sender_time = &node.frame_counter;
     entry.source = &node.slot[value.channel].input.drive_to_drive[value.slot];
+    sender_time = is_virtual(node) ? nullptr : &node.frame_counter;
     if (is_virtual(node) || part.task_class == manager.nc_task_class)
         return no_error;
 
@@ -106,10 +117,11 @@ nc_err_rec drnwc_init_copy_rec_src_data(const global_block& manager, const forwa
     const frame_part& place = node.mapping[value.channel].part.drive_to_drive[value.slot];
     nc_err_rec error{};
     entry.source = &own.value[value.slot];
+    sender_time = &own.network_time;
     if (nc_CECreate(node, error, part.task_class, from_drive, place.offset, &own.value[value.slot],
-                    static_cast<uint8_t>(place.length), own.handle[value.slot]) != 0)
-        return error;
-    return no_error;
+                    static_cast<uint8_t>(place.length), own.handle[value.slot]) == 0)
+        nc_CECreate_NETTIME(node, error, part.task_class, own.network_time, own.time_handle);
+    return error;
 }
 
 /// How the receiver interprets the values, from the cycles of all who take part.
@@ -170,7 +182,8 @@ nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver,
         return error;
 
     entry->destination = broadcast.buffer + offset;
-    entry->extra = part->coupling.kind == stamped_by_sender ? sender_time : part->coupling_time_source;
+    entry->extra =
+        part->coupling.kind == stamped_by_sender && sender_time ? sender_time : part->coupling_time_source;
     if (part->coupling.kind == stamped_by_record)
         entry->counter = sender_time;
     keep_entry(broadcast, *part, entry);
@@ -179,9 +192,8 @@ nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver,
     place.data_type = part->coupling.kind;
 
     network_coupling_block& coupling = manager.network_coupling;
-    const uint8_t copied =
-        is_virtual(receiver) ? network_coupling_block::copy_emulated : network_coupling_block::copy_powerlink;
-    (task_class == manager.nc_task_class ? coupling.nc_copy_mode : coupling.extra_copy_mode) |= copied;
+    (task_class == manager.nc_task_class ? coupling.nc_copy_mode : coupling.extra_copy_mode) |=
+        copy_mode_of(receiver);
     return no_error;
 }
 

@@ -94,10 +94,12 @@ nc_err_rec drnwc_init_tx_nr_data(coupling_record& coupling, const drive_node& no
     return error;
 }
 
+/// Simulated drives belong to a POWERLINK interface but are not in its network.
 bool hears(const drive_node& receiver, const drive_node& sender)
 {
     return &receiver == &sender || (receiver.network_kind == sender.network_kind &&
-                                    receiver.interface_index == sender.interface_index);
+                                    receiver.interface_index == sender.interface_index &&
+                                    receiver.virtual_kind == sender.virtual_kind);
 }
 
 void add_receive_writes(parameter_list& list, const coupling_record& coupling, const receive_channel& channel)

@@ -123,10 +123,11 @@ uint32_t nc_CECreate(const drive_node& node, nc_err_rec& error, uint8_t task_cla
         task_class, handle);
 }
 
-uint32_t nc_CECreate_NETTIME(drive_node& node, nc_err_rec& error, uint8_t task_class)
+uint32_t nc_CECreate_NETTIME(const drive_node& node, nc_err_rec& error, uint8_t task_class, uint32_t& time,
+                             uint32_t& handle)
 {
-    return create_point(node, error, log_text("%%IDPL%u.%u.NETTIME", node.bus, node.node),
-                        &node.frame_counter, task_class, node.frame_counter_handle);
+    return create_point(node, error, log_text("%%IDPL%u.%u.NETTIME", node.bus, node.node), &time, task_class,
+                        handle);
 }
 
 bool nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel)
@@ -176,7 +177,8 @@ bool nc_net_CECreate_NcMod(global_block& manager, drive_node& node, nc_err_rec& 
             nc_CECreate_Drv2Drv(manager, node, error, channel) || create_monitor(node, error, channel))
             return true;
     }
-    if (nc_CECreate_NETTIME(node, error, manager.nc_task_class) != 0)
+    if (nc_CECreate_NETTIME(node, error, manager.nc_task_class, node.frame_counter,
+                            node.frame_counter_handle) != 0)
         return true;
     nc_CECreate_KTF(manager, node);
     return false;

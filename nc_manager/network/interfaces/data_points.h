@@ -19,7 +19,8 @@ uint32_t nc_CECreate(const drive_node& node, nc_err_rec& error, uint8_t task_cla
                      uint16_t frame_offset, void* memory, uint8_t length, uint32_t& handle);
 
 /// The node's network time, which changes with every frame that arrives.
-uint32_t nc_CECreate_NETTIME(drive_node& node, nc_err_rec& error, uint8_t task_class);
+uint32_t nc_CECreate_NETTIME(const drive_node& node, nc_err_rec& error, uint8_t task_class, uint32_t& time,
+                             uint32_t& handle);
 
 /// The library's cyclic data of a channel, and the values for other drives. True = failed.
 bool nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel);
