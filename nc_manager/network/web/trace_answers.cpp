@@ -175,7 +175,7 @@ void HvcMotionAction_LoadParTraceConfig(web_call& call, XmlText&)
         return;
     call.web.trace.config = configuration;
     call.web.trace_configured = 1;
-    std::snprintf(call.web.trace_module, sizeof call.web.trace_module, "%s", name);
+    std::snprintf(call.web.trace_module, sizeof call.web.trace_module, "%.10s", name); // checked: no longer
 }
 
 void HvcMotionAction_StartParTrace(web_call& call, XmlText&)
