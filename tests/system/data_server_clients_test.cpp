@@ -33,6 +33,14 @@ protected:
         return text.find(R"("data":5,"response":"Data")") != text.npos;
     }
 
+    static uint64_t used_memory()
+    {
+        uint64_t used = 0;
+        for (const platform::MemoryBlock& block : platform::live_memory_blocks())
+            used += block.size;
+        return used;
+    }
+
 private:
     ViewClient good_ = subscriber();
 };
@@ -157,10 +165,7 @@ TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)
         result.completed();
     });
     ViewClient client = subscriber();
-    uint64_t used = 0;
-    for (const platform::MemoryBlock& block : platform::live_memory_blocks())
-        used += block.size;
-    platform::limit_memory(used + 1'000'000);
+    platform::limit_memory(used_memory() + 1'000'000);
     EXPECT_LT(client.ask(write("Press1", "Get", "Later")).size(), 100u);
     EXPECT_TRUE(client->open());
     client.ask(write("Press1", "Get", "Huge"));
@@ -206,6 +211,8 @@ TEST_F(DataServerClients, SurvivesDamagedRequests)
     };
     std::mt19937 random(4213);
     const auto below = [&](size_t limit) { return random() % limit; };
+    EXPECT_TRUE(is_served());
+    const uint64_t used_before = used_memory();
     ViewClient bad(plc);
     for (int i = 0; i < 4000; ++i) {
         std::string text = samples[below(std::size(samples))];
@@ -230,6 +237,9 @@ TEST_F(DataServerClients, SurvivesDamagedRequests)
         }
     }
     EXPECT_TRUE(is_served());
+    bad->close();
+    plc.run(100ms);
+    EXPECT_LT(used_memory(), used_before + 5'000) << "the memory comes back";
 }
 
 TEST_F(DataServerClients, TheServerEndsWhenNobodyHoldsItsService)

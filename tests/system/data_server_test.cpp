@@ -204,6 +204,7 @@ TEST_F(DataServer, SettersMayAnswerLater)
     press->setter("Later",
                   [&](Parameters, ISession&, IDataGet&, IResult& result) { results.push_back(&result); });
     press->setter("Never", [](Parameters, ISession&, IDataGet&, IResult& result) { result.aborted(); });
+    press->setter("Fails", [](Parameters, ISession&, IDataGet&, IResult& result) { result.failed({5}); });
     ViewClient client = subscriber();
     EXPECT_EQ(client.ask(write("Press1", "Set", "Later") + write("Press1", "Set", "Later")),
               success(3) + success(3));
@@ -213,6 +214,8 @@ TEST_F(DataServer, SettersMayAnswerLater)
     EXPECT_EQ(client.next(), update(2, "Press1", "Later", active) + update(3, "Press1", "Later", aborted));
     EXPECT_EQ(client.ask(write("Press1", "Set", "Never")),
               success(3) + update(4, "Press1", "Never", aborted));
+    EXPECT_EQ(client.ask(write("Press1", "Set", "Fails")),
+              success(3) + update(5, "Press1", "Fails", error("SetError", 5, "Method returned error")));
 }
 
 TEST_F(DataServer, GettersMayAnswerLater)
