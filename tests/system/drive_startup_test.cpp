@@ -248,6 +248,43 @@ TEST_F(DriveStartup, ControllerMayWaitForTheMachineToBeSwitchedOn)
     EXPECT_EQ(axes[0]->message.errors, 0);
 }
 
+class RequestedStart : public DriveStartup, public testing::WithParamInterface<uint16_t>
+{};
+
+TEST_P(RequestedStart, BringsUpTheNetwork)
+{
+    add_drive(3);
+    configuration().network_startup = network_startup_mode::on_request;
+    ASSERT_FALSE(start(5s));
+    EXPECT_EQ(axes[0]->network.initialised, 0);
+    EXPECT_EQ(act(axes[0]->head, ncNETWORK, ncINIT), action_status::not_ready);
+
+    auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    EXPECT_EQ(act(global->head, ncNETWORK, GetParam()), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return global->startup_done != 0; }, 60s));
+    plc.cycles(2);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Actions, RequestedStart, testing::Values(ncINIT, ncFIRST_INIT));
+
+TEST_F(DriveStartup, DriveThatAsksForAStartOfItsOwnComesAfterTheOthers)
+{
+    add_drive(3);
+    add_drive(4);
+    plc.load(modules);
+    plc.start();
+    ASSERT_EQ(act(axes[1]->head, ncNETWORK, ncSINGLE_INIT), action_status::accepted);
+    const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    ASSERT_TRUE(plc.run_until([&] { return global->startup_done != 0; }, 60s));
+    plc.cycles(2);
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+    EXPECT_EQ(axes[1]->network.initialised, 0);
+    EXPECT_TRUE(plc.run_until([&] { return axes[1]->network.initialised != 0; }, 60s));
+    EXPECT_EQ(axes[1]->message.errors, 0);
+}
+
 TEST_F(DriveStartup, SettingsOfAnAxisLeaveThoseOfTheConfigurationAlone)
 {
     add_drive(3, R"(NetworkInit="BasisInitOn")");

@@ -115,6 +115,26 @@ TEST_F(NcActions, ANetworkRestartTakesAllDrivesOrNone)
     EXPECT_TRUE(plc.run_until([this] { return global->startup_done && all_ready(); }, 60s));
 }
 
+TEST_F(NcActions, TellWhereADriveIs)
+{
+    DRX40AXIS_typ& emulated = emulated_axis(plc, "gEmulated");
+    add_drives(1);
+    plc.load({"DRX40MAN"});
+    plc.start();
+    const struct
+    {
+        DRX40AXIS_typ& axis;
+        uint16_t bus, task_class;
+        const char* interface;
+    } cases[] = {{*axes[0], 0, 1, "IF1"}, {emulated, 0xFFFF, 1, "EMU1"}};
+    for (const auto& test : cases) {
+        EXPECT_EQ(act(test.axis, ncNETWORK, ncBUS_NUMBER), test.bus);
+        EXPECT_EQ(act(test.axis, ncNETWORK, ncTASK_CLASS), test.task_class);
+        EXPECT_EQ(act(test.axis, ncNETWORK, ncINTERFACE_NAME), action_status::accepted);
+        EXPECT_STREQ(test.axis.service.text, test.interface);
+    }
+}
+
 TEST_F(NcActions, ADriveThatReturnsIsStartedAgain)
 {
     add_drives(2);
