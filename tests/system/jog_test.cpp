@@ -253,4 +253,25 @@ TEST_F(PeriodicJogTest, GoesToATargetInTheDirectionOfTheButton)
     EXPECT_EQ(jog.ErrorID, 29225);
 }
 
+TEST_F(PeriodicJogTest, PositionIsSetWithoutAHoming)
+{
+    MC_ReadActualPosition_typ actual{.Axis = &axis, .Enable = true};
+    auto jog = jog_block<MC_KQ_JogTargetPosition_typ>(axis);
+    jog.TargetPosition = 50;
+    use(actual);
+    use(jog);
+    home.Execute = false;
+    plc.run(20ms);
+    home.HomingMode = 7;
+    home.Position = 900;
+    home.Execute = true;
+    EXPECT_TRUE(plc.run_until([&] { return home.Done; }, 1s)) << home.ErrorID;
+    plc.run(20ms);
+    EXPECT_EQ(actual.Position, 900);
+    EXPECT_EQ(axis.status.position, 0);
+    jog.GoToTarget = jog.JogPositive = true; // the drive knows it too
+    EXPECT_TRUE(plc.run_until([&] { return jog.TargetReached; }, 5s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 150);
+}
+
 } // namespace

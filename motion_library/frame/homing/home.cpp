@@ -191,24 +191,28 @@ Step set_position(Home& home)
     if (!list)
         return Step::wait;
     McObj& object = home.object();
-    const int32_t actual = home.axis().status.position;
-    const int32_t base = actual - block.DrivePosition;
+    const int32_t base = home.axis().status.position - block.DrivePosition;
     list.set(par_id(object, Slot::period_offset), base);
     if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
-    ModuloSetOffset(object.modulo, actual, block.DrivePosition);
     object.commandedOffset = base;
     object.commandedPos = block.DrivePosition;
     return home.go(waiting_for_offset, Step::wait);
 }
 
+/// Drive and library take the new period at the same time; the axis may have moved meanwhile.
 Step wait_for_offset(Home& home)
 {
-    switch (take_list_answer(home)) {
-    case ListAnswer::pending: return Step::wait;
-    case ListAnswer::done: home.release_list(); return home.done();
-    default: return home.fail(error::drive_error);
-    }
+    const ListAnswer answer = take_list_answer(home);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (answer != ListAnswer::done)
+        return home.fail(error::drive_error);
+    McObj& object = home.object();
+    const int32_t actual = home.axis().status.position;
+    ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
+    home.release_list();
+    return home.done();
 }
 
 // ---- The end
