@@ -62,7 +62,8 @@ struct parameter_list
         }
         parameter_entry& next = entry[count++];
         next = {};
-        std::memcpy(next.value, value, length);
+        if (length != 0)
+            std::memcpy(next.value, value, length);
         next.par_id = par_id;
         next.length = static_cast<uint8_t>(length);
     }
