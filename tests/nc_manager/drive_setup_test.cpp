@@ -112,23 +112,36 @@ TEST_F(DriveSetup, DoesNotBeginAfterAStop)
     }
 }
 
-TEST_F(DriveSetup, IsClosedByWhatTheDriveSaysAfterAStop)
+TEST_F(DriveSetup, EndsWithAStopWhateverHasBegun)
 {
-    set_state(runs);
-    axis.setup_phasing.mode = 1;
-    ASSERT_EQ(start(setup_kind::phasing), action_status::accepted);
-    drive.cycle(2); // in the middle of the list
+    drive.set_value(parid::identification_quality, 1.0f); // of an earlier identification
+    for (const int cycles : {2, 10}) {                    // in the middle of the list, and when it runs
+        drive.requests.clear();
+        set_state(runs);
+        axis.setup_phasing.mode = 1;
+        ASSERT_EQ(start(setup_kind::phasing), action_status::accepted);
+        drive.cycle(cycles);
+        ASSERT_EQ(drive.act(ncSETUP, ncSTOP), action_status::accepted);
+        ASSERT_TRUE(drive.finish());
+        const Request& stop = drive.requests.back();
+        EXPECT_EQ(stop.par_id, parid::identification_command);
+        EXPECT_EQ(stop.value<uint16_t>(), ncSTOP);
+        set_state(failed);
+        poll();
+        EXPECT_EQ(axis.setup.active, 0);
+        EXPECT_EQ(axis.setup_phasing.error, 1);
+        EXPECT_EQ(axis.setup_phasing.done, 0);
+        EXPECT_EQ(record.identification_running, 0);
+    }
+}
+
+TEST_F(DriveSetup, DoesNotShowAStopForEver)
+{
     ASSERT_EQ(drive.act(ncSETUP, ncSTOP), action_status::accepted);
+    EXPECT_EQ(axis.setup.active, 1);
     ASSERT_TRUE(drive.finish());
-    const Request& stop = drive.requests[2];
-    EXPECT_EQ(stop.par_id, parid::identification_command);
-    EXPECT_EQ(stop.value<uint16_t>(), ncSTOP);
-    set_state(failed);
-    poll();
-    poll();
     EXPECT_EQ(axis.setup.active, 0);
-    EXPECT_EQ(axis.setup_phasing.error, 1);
-    EXPECT_EQ(record.identification_running, 0);
+    EXPECT_EQ(axis.setup.kind, 0);
 }
 
 TEST_F(DriveSetup, LeavesTheControllerModeToTheNextInitialisation)

@@ -91,6 +91,8 @@ void reset_axis(const drive_node& node, nc_object& object)
 {
     if (object.command_lock && (object.command_flags & command_flag::requested))
         report_dropped(node, object);
+    if (object.hprio_lock && (object.hprio_flags & command_flag::requested))
+        release_stop(object);
     if (object.axis_record->sequence_starting)
         fail_sequence(object); // the drive will not report its end
     ResetCommand(object.command_lock, object.command_flags, object.command_step);

@@ -83,6 +83,8 @@ progress cmd_action_error(drive_node& node, nc_object& object);
 progress cmd_move(drive_node& node, nc_object& object);
 progress cmd_contr_init_sw_on(drive_node& node, nc_object& object);
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object);
+/// The stop has ended, sent or not: the library may describe its next one.
+void release_stop(nc_object& object);
 progress hprio_cmd_set_t_nw_ctrl(drive_node& node, nc_object& object);
 
 // Groups of parameters of the axis structure.

@@ -215,12 +215,9 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
 
     if (par_init_execute(node, object, list, on_error::stop) == busy)
         return busy;
-    if (list.result)
-        setup_started(object, axis);
-    else if (status_of(node, object).setup_active & object.object_bit)
-        return fail_setup(object);
-    else
-        record.identification_running = 1; // a stop has ended it: the drive's state closes it
+    if (!list.result)
+        return fail_setup(object); // refused or cut off by a stop: the start is the last entry
+    setup_started(object, axis);
     return finished;
 }
 

@@ -1,6 +1,7 @@
 // Starting and stopping movements.
 
 #include "core/commands/commands.h"
+#include "core/commands/setup_parameters.h"
 #include "parameter_ids.h"
 
 #include <iterator>
@@ -227,6 +228,20 @@ start_request stop_request(const nc_object& object)
             request_data::of(record.stop_decel)};
 }
 
+/// A function that runs is closed when the drive says so. If there is none, the axis must not show the stop for ever.
+void end_setup_stop(const nc_object& object)
+{
+    if (object.axis_record->identification_running)
+        return;
+    for (const bool alternative : {false, true}) {
+        axis_setup& setup = setup_structure(object, alternative).setup;
+        if (setup.kind != ncSTOP)
+            continue;
+        setup.active = 0;
+        setup.kind = 0;
+    }
+}
+
 void end_stop(drive_node& node, nc_object& object)
 {
     nc_status_block& status = status_of(node, object);
@@ -234,22 +249,28 @@ void end_stop(drive_node& node, nc_object& object)
     status.setup_active &= ~own; // what has not begun does not begin any more
     if (object.hprio_state == command_state::setup_stop) {
         status.identification_stop &= ~own;
-        return;
+    } else {
+        status.started |= own;
+        status.stop_requested &= ~own;
+        status.start_pending &= ~own;
     }
-    status.started |= own;
-    status.stop_requested &= ~own;
-    status.start_pending &= ~own;
-    if (object.hprio_state == command_state::stop) {
-        // The library may describe its next stop.
-        nc_axis_record& record = *object.axis_record;
+    release_stop(object);
+}
+
+} // namespace
+
+void release_stop(nc_object& object)
+{
+    nc_axis_record& record = *object.axis_record;
+    if (object.hprio_state == command_state::setup_stop) {
+        end_setup_stop(object);
+    } else if (object.hprio_state == command_state::stop) {
         record.stop_mode = stop_mode::configuration;
         record.stop_busy = 0;
         record.stop_lock = 0;
         record.stop_decel = 0;
     }
 }
-
-} // namespace
 
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object)
 {
