@@ -57,6 +57,15 @@ constexpr size_t parameter_text_size = 80;
 /// Parameters of the motion library's function blocks: user programs must not touch them.
 constexpr bool reserved_for_library(uint16_t par_id) { return par_id >= 0x8400 && par_id <= 0xF7FF; }
 
+/// Info of the error that refuses them: who has asked.
+namespace reserved_request
+{
+inline constexpr uint32_t of_service = 0;
+inline constexpr uint32_t of_list = 1;
+inline constexpr uint32_t of_sequence = 2;
+inline constexpr uint32_t of_table = 3;
+} // namespace reserved_request
+
 /// The descriptor, or none. Blocks of eight parameters share one.
 const par_descriptor* ptr_par_desc(const global_block& manager, uint16_t par_id);
 const par_descriptor* ptr_errinf_desc(const global_block& manager, uint16_t error_number);

@@ -24,6 +24,12 @@ struct axis_source
     const nc_axis_record& record;
 };
 
+/// Emulated drives lack some parameters.
+inline bool is_real_drive(const axis_source& source)
+{
+    return source.axis.hw_info.drive_type != drive_type::emulated;
+}
+
 struct axis_parameter
 {
     uint16_t par_id;

@@ -17,10 +17,6 @@ namespace
 
 // --- conditions
 
-bool is_real_drive(const axis_source& source)
-{
-    return source.axis.hw_info.drive_type != drive_type::emulated;
-}
 bool is_u_f(const axis_source& source) { return source.axis.controller.mode == controller_mode::u_f; }
 bool is_u_f_by_hand(const axis_source& source)
 {

@@ -16,9 +16,6 @@ namespace nc_manager
 namespace
 {
 
-/// `info` of error 32191: who asked for a reserved parameter.
-constexpr uint32_t asked_by_list = 1;
-
 /// `command_step`
 enum list_step : uint8_t
 {
@@ -171,7 +168,7 @@ progress send_next_entry(drive_node& node, nc_object& object, const list_directi
     case turn::cancelled: return drop_movement_list(node, object);
     }
     if (reserved_for_library(par_id_of_entry(list.entry)) && !list.library_caller)
-        return fail_list(node, object, error::parameter_reserved_for_library, asked_by_list);
+        return fail_list(node, object, error::parameter_reserved_for_library, reserved_request::of_list);
     if (const uint16_t number = direction.place(node, object, list))
         return fail_list(node, object, number, list.index);
     if (channel_of(node, object).error.number != 0) {

@@ -18,9 +18,6 @@ namespace nc_manager
 namespace
 {
 
-/// `info` of error 32191: who asked for a reserved parameter.
-constexpr uint32_t asked_by_service = 0;
-
 /// `command_step`
 enum service_step : uint8_t
 {
@@ -186,7 +183,7 @@ progress begin_service(drive_node& node, nc_object& object)
     if (number == 0 && is_write(object))
         number = prepare_write(node, object);
     if (number != 0) {
-        channel_of(node, object).error = {par_id, number, asked_by_service};
+        channel_of(node, object).error = {par_id, number, reserved_request::of_service};
         return fail_service(node, object);
     }
     if (!is_write(object))

@@ -121,11 +121,6 @@ constexpr axis_parameter feed_forward_results[] = {
     {parid::position_total_delay_time, AXIS_FIELD(controller.total_delay_time)},
 };
 
-bool is_real_drive(const axis_source& source)
-{
-    return source.axis.hw_info.drive_type != drive_type::emulated;
-}
-
 constexpr axis_parameter speed_results[] = {
     {parid::speed_gain, AXIS_FIELD(controller.speed_gain)},
     {parid::speed_filter_time, AXIS_FIELD(controller.speed_filter_time)},

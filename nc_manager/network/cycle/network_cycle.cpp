@@ -16,9 +16,6 @@ namespace nc_manager
 namespace
 {
 
-/// `info` of error 32191: a parameter list has asked for a reserved parameter.
-constexpr uint32_t asked_by_list = 1;
-
 /// So many old answers may still come after a newer one has been matched.
 constexpr uint8_t old_answers = 2;
 
@@ -60,7 +57,7 @@ bool NcNetCyc_ParRequ(drive_node& node, nc_object& object)
         return false;
     const uint16_t par_id = par_id_of_entry(list.entry);
     if (reserved_for_library(par_id) && !list.library_caller)
-        return fail(channel, {par_id, error::parameter_reserved_for_library, asked_by_list});
+        return fail(channel, {par_id, error::parameter_reserved_for_library, reserved_request::of_list});
     uint8_t data[8];
     uint16_t length = 0;
     if (const uint16_t number = read_list_entry(manager_of(node), list.header->mode, list.entry, data, length,
