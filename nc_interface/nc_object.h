@@ -83,12 +83,13 @@ inline constexpr uint8_t block_read = 7;   ///< into memory
 /// A transfer of a data block to or from a drive, the manager's own.
 struct nc_transfer
 {
-    uint8_t kind;            ///< see transfer_kind
-    uint8_t cam_step;        ///< 0 to 13, parallel cam transfer only
-    uint8_t parallel;        ///< cam data go out beside other commands
-    uint8_t library_caller;  ///< parameters reserved for the library are allowed
-    uint8_t init_written[2]; ///< start parameter written, for each half of a sequence
-    uint8_t reserved_6[2];
+    uint8_t kind;                  ///< see transfer_kind
+    uint8_t cam_step;              ///< 0 to 13, parallel cam transfer only
+    uint8_t parallel;              ///< cam data go out beside other commands
+    uint8_t library_caller;        ///< parameters reserved for the library are allowed
+    uint8_t init_written[2];       ///< start parameter written, for each half of a sequence
+    uint8_t alternative_structure; ///< the axis's alternative structure describes the transfer
+    uint8_t reserved_7;
     uint16_t target_par_id;     ///< parameter that takes the block
     uint16_t init_par_id;       ///< parameter that starts the sequence, or 0
     ParDataObjRequest* request; ///< of the caller

@@ -8,6 +8,7 @@
 #include "error_numbers.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
+#include "selectors.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -170,6 +171,26 @@ TEST_F(DataTransfer, BlockIsKeptAndComesBack)
         EXPECT_EQ(transfer(axis, ncDATA_BLOCK, ncDOWNLOAD), 0);
         EXPECT_EQ(drive.block(parid::cam_data, 3), numbers(252));
     }
+}
+
+TEST_F(DataTransfer, CncClientDescribesItsTransferInAStructureOfItsOwn)
+{
+    constexpr uint16_t alternative_structure = 0x2000;
+    start();
+    drive.block(parid::cam_data, 2) = numbers(100);
+    char buffer[100] = {};
+    DRX40AXIS_typ own{};
+    DRX40AXIS_typ* own_address = &own;
+    axis.alternative_link = &own_address;
+    describe_cam(own.data_block, 2);
+    own.data_block.buffer = buffer;
+    own.data_block.buffer_length = sizeof buffer;
+    auto* const cnc_action = reinterpret_cast<cnc_action_function*>(
+        plc.nc(0x8000, ncalloc_any, ncalloc_any, NCALLOC_CNC_ACTION_FN));
+    EXPECT_EQ(cnc_action(&axis, ncDATA_BLOCK, ncREAD, alternative_structure), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return own.data_block.done || own.data_block.error; }, 5s));
+    EXPECT_EQ(std::string(buffer, sizeof buffer), numbers(100));
+    EXPECT_EQ(axis.data_block.done, 0);
 }
 
 TEST_F(DataTransfer, FailedUploadLeavesWhatWasThere)

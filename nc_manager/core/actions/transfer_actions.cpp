@@ -4,6 +4,7 @@
 #include "core/actions/action_call.h"
 #include "core/actions/action_dispatcher.h"
 #include "core/commands/module_commands.h"
+#include "core/commands/setup_parameters.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
@@ -95,7 +96,8 @@ outcome transfer_action(const action_call& call)
     transfer.library_caller = row.for_library || (call.action & action_flag::library);
     if (row.from_axis_structure) {
         transfer.axis_object = &call.object;
-        clear_answer(axis_structure(call.object).data_block);
+        transfer.alternative_structure = (call.flags & caller::alternative_structure) != 0;
+        clear_answer(data_block_of(transfer));
     } else {
         transfer.request = static_cast<ParDataObjRequest*>(call.object.service_part->data_address);
         transfer.parallel = goes_parallel(call, transfer);

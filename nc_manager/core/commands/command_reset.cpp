@@ -2,6 +2,7 @@
 
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
+#include "core/commands/setup_parameters.h"
 #include "core/state/locks.h"
 #include "network/trace/network_trace.h"
 
@@ -58,7 +59,7 @@ void drop_waiting_transfer(nc_object& requester)
 {
     nc_transfer& transfer = requester.axis_record->transfer;
     if (transfer.axis_object)
-        axis_structure(*transfer.axis_object).data_block.error = 1;
+        data_block_of(transfer).error = 1;
     else if (transfer.request)
         transfer.request->error = 1;
     if (transfer.init_par_id != 0)

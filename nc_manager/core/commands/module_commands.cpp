@@ -3,6 +3,7 @@
 #include "core/channels/channel_processing.h"
 #include "core/commands/cam_transfer.h"
 #include "core/commands/command_step.h"
+#include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
@@ -31,7 +32,7 @@ void release(uint8_t& lock, uint8_t& flags, uint8_t& step)
 void mark_failed_transfer(nc_transfer& transfer)
 {
     if (transfer.axis_object) {
-        nc_data_block& block = axis_structure(*transfer.axis_object).data_block;
+        nc_data_block& block = data_block_of(transfer);
         block.error = 1;
         block.result_length = 0;
     } else if (transfer.request) {

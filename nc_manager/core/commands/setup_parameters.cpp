@@ -169,6 +169,11 @@ DRX40AXIS_typ& setup_structure(const nc_object& object, bool alternative)
     return alternative && axis.alternative_link && *axis.alternative_link ? **axis.alternative_link : axis;
 }
 
+nc_data_block& data_block_of(const nc_transfer& transfer)
+{
+    return setup_structure(*transfer.axis_object, transfer.alternative_structure).data_block;
+}
+
 void init_setup_bewegung_parameter(parameter_list& list, const DRX40AXIS_typ& axis)
 {
     const axis_setup_movement& setup = axis.setup_movement;

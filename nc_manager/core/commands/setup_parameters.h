@@ -8,6 +8,7 @@
 #include <cstdint>
 
 struct nc_object;
+struct nc_transfer;
 
 namespace nc_manager
 {
@@ -16,6 +17,9 @@ namespace nc_manager
 inline constexpr uint16_t setup_in_alternative_structure = 0x2000;
 
 DRX40AXIS_typ& setup_structure(const nc_object& object, bool alternative);
+
+/// The description of a transfer that an axis structure has, likewise.
+nc_data_block& data_block_of(const nc_transfer& transfer);
 
 // Inputs, without the command that starts the function.
 void init_setup_bewegung_parameter(parameter_list& list, const DRX40AXIS_typ& axis);

@@ -1,6 +1,7 @@
 // Cam profiles and parameter sequences of the motion library on their way to the drive.
 
 #include "core/channels/parameter_types.h"
+#include "core/commands/setup_parameters.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/trace/network_trace.h"
@@ -142,7 +143,7 @@ bool rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc_t
 bool rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer)
 {
     return transfer.axis_object != nullptr
-               ? rzt_cmd_dat_block_download_datblock_axstruct(request, *transfer.axis_object)
+               ? rzt_cmd_dat_block_download_datblock_axstruct(request, data_block_of(transfer))
                : rzt_cmd_dat_block_download_p_datbl_user(request, transfer);
 }
 

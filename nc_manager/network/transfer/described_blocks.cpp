@@ -1,8 +1,8 @@
 #include "network/transfer/described_blocks.h"
 
 #include "core/channels/parameter_types.h"
-#include "core/commands/command_step.h"
 #include "core/commands/module_commands.h"
+#include "core/commands/setup_parameters.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/transfer/data_objects.h"
@@ -56,6 +56,7 @@ public:
 
 private:
     bool is_file() const { return block_.target_kind == data_object_kind::file; }
+    bool may_replace_module() const;
     bool install_module();
 
     const module_request& request_;
@@ -76,8 +77,20 @@ bool UploadTarget::check()
     }
     if (block_.name[0] == '\0')
         return request_.refuse(error::block_object_name_zero);
-    return block_.target_kind == data_object_kind::module &&
-           name_is_taken(request_.manager, name_.text, module_type_of(block_), request_.error);
+    return block_.target_kind == data_object_kind::module && !may_replace_module();
+}
+
+/// The name may be free, or that of an older block.
+bool UploadTarget::may_replace_module() const
+{
+    object_data older;
+    nc_err_rec found{};
+    if (!nc_get_datobj_data(request_.manager, {.name = name_.text, .nc_type = module_type_of(block_)}, older,
+                            found) ||
+        found.number == error::data_module_missing)
+        return true;
+    request_.error = found;
+    return false;
 }
 
 bool UploadTarget::open(uint32_t length)
@@ -169,9 +182,8 @@ bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& bl
     return select(block.index1_par_id, block.index1_value) && select(block.index2_par_id, block.index2_value);
 }
 
-bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_object& described_by)
+bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& block)
 {
-    nc_data_block& block = axis_structure(described_by).data_block;
     if (!datblock_axstruct_parameter_ok(request.manager, block, request.error))
         return true;
     if (block.name[0] == '\0')
@@ -205,7 +217,7 @@ bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request,
 
 bool upload_data_block(const module_request& request, nc_transfer& transfer)
 {
-    nc_data_block& block = axis_structure(*transfer.axis_object).data_block;
+    nc_data_block& block = data_block_of(transfer);
     UploadTarget target(request, block, transfer.kind == transfer_kind::block_read);
     if (!datblock_axstruct_parameter_ok(request.manager, block, request.error) || target.check())
         return true;

@@ -16,6 +16,6 @@ bool datblock_axstruct_parameter_ok(const global_block& manager, const nc_data_b
 bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& block);
 
 /// True = failed.
-bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_object& described_by);
+bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& block);
 
 } // namespace nc_manager

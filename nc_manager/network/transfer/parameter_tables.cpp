@@ -1,6 +1,6 @@
 #include "network/transfer/parameter_tables.h"
 
-#include "core/commands/command_step.h"
+#include "core/commands/setup_parameters.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/transfer/data_blocks.h"
@@ -310,8 +310,7 @@ bool rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const obj
 bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer)
 {
     if (transfer.axis_object != nullptr)
-        return download_described_table(request, axis_structure(*transfer.axis_object).data_block,
-                                        transfer.library_caller);
+        return download_described_table(request, data_block_of(transfer), transfer.library_caller);
     if (transfer.request == nullptr)
         return request.refuse(error::block_request_missing);
     return download_requested_table(request, *transfer.request, transfer.library_caller);
@@ -321,7 +320,7 @@ bool rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& tran
 {
     stored_table stored;
     if (transfer.axis_object != nullptr) {
-        nc_data_block& block = axis_structure(*transfer.axis_object).data_block;
+        nc_data_block& block = data_block_of(transfer);
         if (upload_table(request, table_source(block), transfer.library_caller, stored))
             return true;
         report(block, stored.parameters, stored.ident, stored.data);
