@@ -204,7 +204,8 @@ TEST_F(DataServer, SettersMayAnswerLater)
     press->setter("Later",
                   [&](Parameters, ISession&, IDataGet&, IResult& result) { results.push_back(&result); });
     press->setter("Never", [](Parameters, ISession&, IDataGet&, IResult& result) { result.aborted(); });
-    press->setter("Fails", [](Parameters, ISession&, IDataGet&, IResult& result) { result.failed({5}); });
+    long code = static_cast<long>(0xC0910003);
+    press->setter("Fails", [&](Parameters, ISession&, IDataGet&, IResult& result) { result.failed({code}); });
     ViewClient client = subscriber();
     EXPECT_EQ(client.ask(write("Press1", "Set", "Later") + write("Press1", "Set", "Later")),
               success(3) + success(3));
@@ -215,7 +216,11 @@ TEST_F(DataServer, SettersMayAnswerLater)
     EXPECT_EQ(client.ask(write("Press1", "Set", "Never")),
               success(3) + update(4, "Press1", "Never", aborted));
     EXPECT_EQ(client.ask(write("Press1", "Set", "Fails")),
-              success(3) + update(5, "Press1", "Fails", error("SetError", 5, "Method returned error")));
+              success(3) +
+                  update(5, "Press1", "Fails", error("SetError", -1064239101, "Method returned error")));
+    code = 0x40910003;
+    EXPECT_EQ(client.ask(write("Press1", "Set", "Fails")), success(3) + update(6, "Press1", "Fails", active))
+        << "a status that only informs is no error";
 }
 
 TEST_F(DataServer, GettersMayAnswerLater)

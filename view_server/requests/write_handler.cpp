@@ -63,10 +63,10 @@ void WriteHandler::callSetter_(const JsonValue& value, RequestResult& result)
 {
     JsonDataGet reader(value, display_);
     const long status = session_.callSetter(object_, method_, parameters_, reader);
-    if (status == 0)
-        sendDone_(result);
-    else if (status != view_status::pending)
+    if (status < 0 || status == view_status::aborted)
         sendError_(result, "SetError", status, getErrorText(status));
+    else if (status != view_status::pending)
+        sendDone_(result);
 }
 
 void WriteHandler::subscribeGetter_(RequestResult& result)
