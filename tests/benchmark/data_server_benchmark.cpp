@@ -83,11 +83,17 @@ struct Client
         ask(R"({"jsonrpc":"2.0","id":1,"method":"subscribe","params":{"objectId":"Press1"}})");
     }
 
-    std::string ask(std::string message)
+    /// The message is changed by it.
+    BufferRef answer(std::string& message)
     {
         buffer.clear();
-        const BufferRef answer = session->onData({message.data(), message.size() + 1}, buffer);
-        return {answer.data, answer.length};
+        BufferRef received{message.data(), message.size() + 1};
+        return session->onData(received, buffer);
+    }
+    std::string ask(std::string message)
+    {
+        const BufferRef text = answer(message);
+        return {text.data, text.length};
     }
     /// Everything that the client gets unasked in one step. Answers the number of texts.
     int step()
@@ -120,8 +126,7 @@ void one_request()
     std::string message;
     const double served = best_microseconds(20'000, [&] {
         message.assign(request);
-        client.buffer.clear();
-        client.session->onData({message.data(), message.size() + 1}, client.buffer);
+        client.answer(message);
     });
 
     // The same texts by the library alone: the request is parsed, the two answers are written.

@@ -41,6 +41,24 @@ protected:
         return used;
     }
 
+    /// Walks through a value and looks at everything in it.
+    static bool visit(IDataGet& in)
+    {
+        struct Visitor final : View::IDataVisitor
+        {
+            bool node() override { return true; }
+            bool endNode() override { return true; }
+            bool array() override { return true; }
+            bool endArray() override { return true; }
+            bool key(llvm::StringRef name) override { return name.size() < 1000; }
+            bool value(Value value) override
+            {
+                return value.kind != Value::Kind::text || value.text.length < 1000;
+            }
+        } visitor;
+        return in.accept(visitor, nullptr);
+    }
+
 private:
     ViewClient good_ = subscriber();
 };
@@ -136,6 +154,38 @@ TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
     EXPECT_EQ(answers, 6000);
 }
 
+TEST_F(DataServerClients, LoseAllThatFollowsAnErrorHoweverMuchItIs)
+{
+    ViewClient client = subscriber();
+    std::string many = "{]~";
+    for (int i = 0; i < 1000; ++i)
+        many += get;
+    client.send(many);
+    plc.run(200ms);
+    EXPECT_EQ(client.received(), failure(-32700));
+}
+
+/// Values and parameters as large and as deeply nested as any that a display sends.
+TEST_F(DataServerClients, MaySendLongParametersAndDeepValues)
+{
+    IResult* later = nullptr;
+    press->setter("Later", [&](Parameters parameters, ISession&, IDataGet& in, IResult& result) {
+        EXPECT_EQ(parameters[0].value.text.length, 100'000u);
+        EXPECT_TRUE(visit(in));
+        later = &result;
+    });
+    ViewClient client = subscriber();
+    const std::string text(100'000, 'x');
+    const std::string deep = std::string(60, '[') + std::string(60, ']');
+    client.ask(write("Press1", "Set", "Later", R"(,"parameter":{"text":")" + text + R"("},"data":)" + deep));
+    ASSERT_TRUE(later);
+    later->completed();
+    EXPECT_TRUE(client.next().ends_with(update(
+        4, "Press1", "Later", R"(,"parameter":{"text":")" + text + R"("},"data":null,"response":"OK")")));
+    EXPECT_TRUE(
+        is_answered(client.ask(write("Press1", "Get", "Val", R"(,"parameter":{"text":")" + text + "\"}"))));
+}
+
 TEST_F(DataServerClients, CannotMakeTheServerKeepWithoutEnd)
 {
     ViewClient greedy(plc);
@@ -169,8 +219,16 @@ TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)
     EXPECT_LT(client.ask(write("Press1", "Get", "Later")).size(), 100u);
     EXPECT_TRUE(client->open());
     client.ask(write("Press1", "Get", "Huge"));
-    platform::limit_memory(UINT64_MAX);
     EXPECT_FALSE(client->open());
+
+    // The message itself still finds room, but not what the session keeps of it.
+    ViewClient talker(plc);
+    const std::string text(300'000, 'x');
+    talker.ask(request(1, "setupSession",
+                       R"({"clientVersion":"1.0","userId":")" + text + R"(","language":")" + text + "\"}"));
+    plc.run(100ms);
+    EXPECT_FALSE(talker->open());
+    platform::limit_memory(UINT64_MAX);
     EXPECT_TRUE(is_served());
 }
 
@@ -183,19 +241,7 @@ TEST_F(DataServerClients, SurvivesDamagedRequests)
         result.completed();
     });
     press->setter("Walk", [](Parameters, ISession&, IDataGet& in, IResult& result) {
-        struct Visitor final : View::IDataVisitor
-        {
-            bool node() override { return true; }
-            bool endNode() override { return true; }
-            bool array() override { return true; }
-            bool endArray() override { return true; }
-            bool key(llvm::StringRef name) override { return name.size() < 1000; }
-            bool value(Value value) override
-            {
-                return value.kind != Value::Kind::text || value.text.length < 1000;
-            }
-        } visitor;
-        in.accept(visitor, nullptr);
+        visit(in);
         result.completed();
     });
     const std::string samples[] = {

@@ -7,8 +7,6 @@ namespace vorta::View
 namespace
 {
 
-/// Whoever walks through a value calls itself for each level, on the small stack of a task.
-constexpr int deepest_nesting = 32;
 /// Numbers read the same on all targets; while it parses, the library needs no stack for the levels.
 constexpr unsigned parse_flags = rapidjson::kParseInsituFlag | rapidjson::kParseStopWhenDoneFlag |
                                  rapidjson::kParseFullPrecisionFlag | rapidjson::kParseIterativeFlag;

@@ -13,6 +13,9 @@
 namespace vorta::View
 {
 
+/// Of objects and arrays in a request: the stack of a task is small.
+inline constexpr int deepest_nesting = 64;
+
 /// The library doesn't ask whether it got memory.
 struct JsonMemory
 {

@@ -3,17 +3,12 @@
 namespace vorta::View
 {
 
-void Publisher::callSetter_(llvm::StringRef prefix)
-{
-    llvm::SmallString<128> setter(prefix);
-    setter += method_;
-    server_.notifySetter(object_, setter, parameters_, client_.session());
-}
-
 long Publisher::initialize(const ParameterList& parameters, RequestResult& result)
 {
     parameters_ = parameters;
-    callSetter_("__INIT_");
+    llvm::SmallString<47> initSetter("__INIT_");
+    initSetter += method_;
+    callSetter_(initSetter);
     last_ = {};
     DiffWriter value(last_, result, parameters_, object_, method_);
     long status = server_.callGetter(object_, method_, parameters_, value, client_);

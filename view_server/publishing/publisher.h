@@ -12,13 +12,16 @@ class Publisher
 {
 public:
     Publisher(ServerImpl& server, IClientListener& client, llvm::StringRef object, llvm::StringRef method)
-        : server_(server), client_(client), object_(object), method_(method)
-    {}
-    ~Publisher() { callSetter_("__EXIT_"); }
+        : server_(server), client_(client), object_(object), method_(method), exitSetter_("__EXIT_")
+    {
+        exitSetter_ += method;
+    }
+    ~Publisher() { callSetter_(exitSetter_); }
     Publisher(const Publisher&) = delete;
     Publisher& operator=(const Publisher&) = delete;
 
     llvm::StringRef object() const { return object_; }
+    const ParameterList& parameters() const { return parameters_; }
     bool isFor(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters) const
     {
         return object_ == object && method_ == method && parameters_ == parameters;
@@ -30,12 +33,16 @@ public:
     bool check(RequestResult& result);
 
 private:
-    void callSetter_(llvm::StringRef prefix);
+    void callSetter_(llvm::StringRef name)
+    {
+        server_.notifySetter(object_, name, parameters_, client_.session());
+    }
 
     ServerImpl& server_;
     IClientListener& client_;
     llvm::SmallString<40> object_;
     llvm::SmallString<40> method_;
+    llvm::SmallString<47> exitSetter_; ///< ready for the end, which must not need memory
     ParameterList parameters_;
     PublishedValue last_;
 };

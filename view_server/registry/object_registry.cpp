@@ -145,10 +145,11 @@ bool ServerImpl::connectObject(llvm::StringRef object, std::string& autoGetter)
 IClientListener* ServerImpl::onClientConnect()
 {
     const std::lock_guard lock(mutex_);
-    sessions_.push_back(std::make_unique<Session>(*this, display_));
-    IClientListener* const listener = sessions_.back().get();
-    callSettersForEachObject_("__CONNECT", listener->session());
-    return listener;
+    auto session = std::make_unique<Session>(*this, display_);
+    sessions_.reserve(sessions_.size() + 1); // before components hear of it
+    callSettersForEachObject_("__CONNECT", *session);
+    sessions_.push_back(std::move(session));
+    return sessions_.back().get();
 }
 
 void ServerImpl::onClientDisconnect(IClientListener* listener)

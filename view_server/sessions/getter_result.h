@@ -22,6 +22,7 @@ public:
 
     CallOutcome& outcome() { return outcome_; }
     IDataSet& value() { return value_; }
+    const ParameterList& parameters() const { return parameters_; }
     /// The update, when the outcome is known; empty when there is nothing to tell.
     BufferRef update() { return buffer_.data(); }
 

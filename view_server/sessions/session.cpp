@@ -12,7 +12,9 @@ namespace vorta::View
 namespace
 {
 
-constexpr long shortest_message = 3; ///< with its NUL
+constexpr unsigned long shortest_message = 3; ///< with its NUL
+/// Bytes. A client with many requests leaves time for others.
+constexpr unsigned long handled_in_a_step = 16 * 1024;
 constexpr size_t most_objects = 1000;
 constexpr size_t longest_object_name = 1000;
 
@@ -66,38 +68,39 @@ bool Session::inRole(llvm::StringRef role)
 }
 
 /// The last message may end with a new line, all others end with NUL.
-BufferRef Session::onData(BufferRef received, ISendBuffer& out)
+BufferRef Session::onData(BufferRef& received, ISendBuffer& out)
 {
     const bool activated = checkInactiveObjects_(out);
     JsonWriter writer(out, presentation_(), display_);
     RequestResult result(writer);
-    char* const end = received.data + received.length;
-    end[-1] = '\0';
-    char* message = received.data;
+    received.data[received.length - 1] = '\0';
+    const unsigned long all = received.length;
     do {
-        message = handleMessage_(message, result);
+        received = handleMessage_(received, result);
         writer.newStream(false);
         writer.setPresentation(presentation_());
-    } while (message && end - message >= shortest_message);
+    } while (!received.empty() && all - received.length < handled_in_a_step);
     return activated || result.hasOutput() ? out.data() : BufferRef();
 }
 
-/// Answers the next message; NULL = what follows is dropped.
-char* Session::handleMessage_(char* text, RequestResult& result)
+/// Answers the first message. What is left are those behind it, unless it can't be handled: then all are dropped.
+BufferRef Session::handleMessage_(BufferRef messages, RequestResult& result)
 {
     result.clearRequestId();
-    const ParsedMessage message(text, parserRoom_);
+    const ParsedMessage message(messages.data, parserRoom_);
     if (!message.object()) {
         result.setError(RequestResult::ErrorCodes::invalid_json);
-        return nullptr;
+        return {};
     }
     const auto service = display_.bind(); // held until the request is done
     if (!service) {
         result.setError(RequestResult::ErrorCodes::unknown_method);
-        return nullptr;
+        return {};
     }
     requests_.handle(*message.object(), result);
-    return message.end() + 1;
+    char* const next = message.end() + 1;
+    const BufferRef left{next, messages.length - static_cast<unsigned long>(next - messages.data)};
+    return left.length >= shortest_message ? left : BufferRef();
 }
 
 BufferRef Session::onCyclic(ISendBuffer& out)

@@ -29,7 +29,7 @@ public:
     bool inRole(llvm::StringRef role) override;
 
     // What the TCP server calls.
-    BufferRef onData(BufferRef received, ISendBuffer& out) override;
+    BufferRef onData(BufferRef& received, ISendBuffer& out) override;
     BufferRef onCyclic(ISendBuffer& out) override;
     ISession& session() override { return *this; }
     // What the registry calls.
@@ -77,7 +77,7 @@ private:
     };
 
     // Requests.
-    char* handleMessage_(char* text, RequestResult& result);
+    BufferRef handleMessage_(BufferRef messages, RequestResult& result);
     Presentation presentation_() const { return {unitSystem_, language_}; }
 
     // Objects.
@@ -87,6 +87,7 @@ private:
     bool checkInactiveObjects_(ISendBuffer& out);
 
     // Calls that answer later.
+    bool mayKeep_(size_t ofThisKind, const ParameterList& parameters) const;
     bool handleAsyncResults_(ISendBuffer& out);
     void sendAsyncResult_(ISendBuffer& out, const ResultInfo& info);
     BufferRef handleAsyncGetters_();

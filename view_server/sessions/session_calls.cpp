@@ -13,19 +13,9 @@ namespace
 
 constexpr unsigned long publish_interval = 500; ///< ms between the starts of two passes
 
-// What one client can make the server keep.
-constexpr size_t most_kept = 1000; ///< of each kind
-constexpr size_t longest_kept = 4096;
-
-/// Calls that answer later and publications are kept with their names and parameters.
-bool mayKeep(size_t alreadyKept, llvm::StringRef method, Parameters parameters)
-{
-    size_t size = method.size();
-    for (const NamedValue& parameter : parameters)
-        size += sizeof parameter + parameter.name.size() +
-                (parameter.value.kind == Value::Kind::text ? parameter.value.text.length : 0);
-    return alreadyKept < most_kept && size <= longest_kept;
-}
+// What one client can make the server keep: publications, and calls that answer later.
+constexpr size_t most_kept = 1000;                       ///< of each kind
+constexpr size_t most_kept_parameters = 4 * 1024 * 1024; ///< bytes, of all together
 
 /// The component frees what it has not reported yet.
 template <class Result>
@@ -45,6 +35,18 @@ Session::~Session()
         leaveToComponent(call.result);
 }
 
+bool Session::mayKeep_(size_t ofThisKind, const ParameterList& parameters) const
+{
+    size_t size = parameters.size();
+    for (const ResultInfo& call : pendingSetters_)
+        size += call.parameters.size();
+    for (const GetterCall& call : asyncGetters_)
+        size += call.result->parameters().size();
+    for (const auto& publisher : publishers_)
+        size += publisher->parameters().size();
+    return ofThisKind < most_kept && size <= most_kept_parameters;
+}
+
 long Session::callGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                          IDataSet& out)
 {
@@ -57,31 +59,33 @@ long Session::callSetter(llvm::StringRef object, llvm::StringRef method, const P
 {
     if (!isActive_(object))
         return view_status::object_inactive;
-    if (!mayKeep(pendingSetters_.size(), method, parameters))
+    if (!mayKeep_(pendingSetters_.size(), parameters))
         return view_status::no_room;
-    std::unique_ptr<SetterResult> result = std::move(spareResult_);
-    if (!result)
-        result = std::make_unique<SetterResult>();
-    result->outcome().reopen();
+    if (!spareResult_)
+        spareResult_ = std::make_unique<SetterResult>();
+    spareResult_->outcome().reopen();
+    // Kept before the call: afterwards the component may hold the result, so nothing must fail any more.
+    pendingSetters_.push_back({std::move(spareResult_), parameters, object, method});
+    SetterResult& result = *pendingSetters_.back().result;
 
-    const long called = registry_.callSetter(object, method, parameters, data, *result, *this);
-    const long status = called < 0 ? called : result->outcome().status();
-    if (status == view_status::pending)
-        pendingSetters_.push_back({std::move(result), parameters, object, method});
-    else
-        spareResult_ = std::move(result);
+    const long called = registry_.callSetter(object, method, parameters, data, result, *this);
+    const long status = called < 0 ? called : result.outcome().status();
+    if (status != view_status::pending) {
+        spareResult_ = std::move(pendingSetters_.back().result);
+        pendingSetters_.pop_back();
+    }
     return status;
 }
 
 std::pair<IResult*, IDataSet*> Session::getAsyncResult(llvm::StringRef object, llvm::StringRef method,
                                                        Parameters parameters)
 {
-    if (!mayKeep(asyncGetters_.size(), method, parameters))
+    auto result = std::make_unique<GetterResult>(presentation_(), display_, object, method, parameters);
+    if (!mayKeep_(asyncGetters_.size(), result->parameters()))
         return {};
-    asyncGetters_.push_back(
-        {std::make_unique<GetterResult>(presentation_(), display_, object, method, parameters), false});
-    GetterResult& result = *asyncGetters_.back().result;
-    return {&result, &result.value()};
+    asyncGetters_.push_back({std::move(result), false});
+    GetterResult& kept = *asyncGetters_.back().result;
+    return {&kept, &kept.value()};
 }
 
 /// Sends one outcome of a setter. False = there is none.
@@ -143,7 +147,7 @@ long Session::publish_(llvm::StringRef object, llvm::StringRef method, const Par
     for (const auto& publisher : publishers_)
         if (publisher->isFor(object, method, parameters))
             return publisher->initialize(parameters, result);
-    if (!mayKeep(publishers_.size(), method, parameters))
+    if (!mayKeep_(publishers_.size(), parameters))
         return view_status::no_room;
     auto publisher = std::make_unique<Publisher>(registry_, *this, object, method);
     const long status = publisher->initialize(parameters, result);

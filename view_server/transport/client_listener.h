@@ -14,8 +14,8 @@ class IClientListener
 {
 public:
     virtual ~IClientListener() = default;
-    /// Complete messages; answers what is to be sent.
-    virtual BufferRef onData(BufferRef received, ISendBuffer& out) = 0;
+    /// Complete messages; answers what is to be sent. `received` keeps those that are left for the next step.
+    virtual BufferRef onData(BufferRef& received, ISendBuffer& out) = 0;
     /// Asked in every step, and again as long as it answers something that gets through.
     virtual BufferRef onCyclic(ISendBuffer& out) = 0;
     /// The object has gone. Called from any task.

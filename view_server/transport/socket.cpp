@@ -103,13 +103,14 @@ bool Socket::bindLocalPort(unsigned short port, BindingType binding)
 
 bool Socket::listen(int backlog) { return succeeded_(hxlisten(descriptor_, backlog)); }
 
-int Socket::accept()
+Socket Socket::accept()
 {
     SocketAddress peer(0);
     int length = sizeof peer;
-    const int descriptor = hxaccept(descriptor_, &peer, &length);
-    succeeded_(descriptor);
-    return descriptor;
+    Socket connection;
+    connection.descriptor_ = hxaccept(descriptor_, &peer, &length);
+    succeeded_(connection.descriptor_);
+    return connection;
 }
 
 Socket::ConnectResult Socket::connect(const char* text, unsigned short port)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 namespace vorta::Tcp
 {
@@ -36,10 +37,8 @@ public:
     };
 
     Socket() = default;
-    /// Takes over an open socket.
-    explicit Socket(int descriptor) : descriptor_(descriptor) {}
-    Socket(const Socket&) = delete;
-    Socket& operator=(const Socket&) = delete;
+    Socket(Socket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, none)) {}
+    Socket& operator=(Socket&&) = delete;
     ~Socket() { close(); }
 
     bool create(int protocol, int type, int family);
@@ -47,8 +46,9 @@ public:
     /// True also when the address is in use.
     bool bindLocalPort(unsigned short port, BindingType binding);
     bool listen(int backlog);
-    /// The descriptor of a new connection, or -1.
-    int accept();
+    /// A new connection; not open when nobody waits for one.
+    Socket accept();
+    bool isOpen() const { return descriptor_ != none; }
     ConnectResult connect(const char* address, unsigned short port);
     bool send(const char* data, unsigned long length, unsigned long& sent, int flags);
     int receive(char* buffer, unsigned long length, int flags);

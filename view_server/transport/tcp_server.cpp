@@ -17,7 +17,6 @@ constexpr int waiting_connections = 4;
 // What one client may take of the step that all share.
 constexpr unsigned long received_at_once = 5000;
 constexpr unsigned long received_in_a_step = 128 * 1024;
-constexpr unsigned long handled_in_a_step = 16 * 1024;
 /// Without an end of a message: such a client is dropped.
 constexpr unsigned long longest_message = 1024 * 1024;
 
@@ -28,7 +27,9 @@ bool isMessageEnd(char byte) { return byte == '\0' || byte == '\n'; }
 class Server::Client
 {
 public:
-    Client(int descriptor, IEventListener& owner) : socket_(descriptor), listener_(owner.onClientConnect()) {}
+    Client(Tcp::Socket connection, IEventListener& owner)
+        : socket_(std::move(connection)), listener_(owner.onClientConnect())
+    {}
 
     IClientListener* listener() const { return listener_; }
     /// One step. False = the connection has ended.
@@ -39,13 +40,12 @@ private:
     bool receive_();
     bool answerMessages_();
     bool sendUnrequested_();
-    BufferRef nextMessages_();
     bool send_();
 
     Tcp::Socket socket_;
-    IClientListener* listener_;
     SendBuffer sendBuffer_{received_at_once};
     SendBuffer receiveBuffer_{received_at_once};
+    IClientListener* listener_; ///< made when everything else is there
     unsigned long handled_ = 0; ///< bytes of the receive buffer
     BufferRef pending_;         ///< answered and not yet sent
     bool messageComplete_ = false;
@@ -100,29 +100,16 @@ bool Server::Client::answerMessages_()
 {
     if (!messageComplete_)
         return true;
-    const BufferRef messages = nextMessages_();
+    const BufferRef all = receiveBuffer_.data();
+    BufferRef messages{all.data + handled_, all.length - handled_};
     pending_ = listener_->onData(messages, sendBuffer_);
-    handled_ += messages.length;
-    if (handled_ == receiveBuffer_.data().length) {
+    handled_ = all.length - messages.length;
+    if (messages.empty()) {
         receiveBuffer_.clear();
         handled_ = 0;
         messageComplete_ = false;
     }
     return send_();
-}
-
-/// All that wait, unless they are many: then the others follow in the next steps.
-BufferRef Server::Client::nextMessages_()
-{
-    const BufferRef all = receiveBuffer_.data();
-    const BufferRef waiting{all.data + handled_, all.length - handled_};
-    if (waiting.length <= handled_in_a_step)
-        return waiting;
-    const llvm::StringRef text(waiting.data, waiting.length);
-    size_t end = text.rfind('\0', handled_in_a_step);
-    if (end == llvm::StringRef::npos)
-        end = text.find('\0', handled_in_a_step);
-    return end == llvm::StringRef::npos ? waiting : BufferRef{waiting.data, end + 1};
 }
 
 bool Server::Client::sendUnrequested_()
@@ -186,23 +173,27 @@ int Server::listen()
 
 void Server::accept_()
 {
-    const int descriptor = socket_.accept();
-    if (descriptor != -1)
-        clients_.push_back(std::make_unique<Client>(descriptor, listener_));
+    Tcp::Socket connection = socket_.accept();
+    if (!connection.isOpen())
+        return;
+    clients_.reserve(clients_.size() + 1); // before the listener hears of it
+    clients_.push_back(std::make_unique<Client>(std::move(connection), listener_));
 }
 
 /// The first client whose connection has ended goes; others follow in the next steps.
 void Server::serveClients_()
 {
-    auto* ended = clients_.end();
-    for (auto* client = clients_.begin(); client != clients_.end(); ++client)
-        if (!(*client)->handle() && ended == clients_.end())
-            ended = client;
-    if (ended == clients_.end())
-        return;
-    const std::unique_ptr<Client> client = std::move(*ended);
-    clients_.erase(ended);
-    listener_.onClientDisconnect(client->listener());
+    bool oneHasGone = false;
+    for (auto* client = clients_.begin(); client != clients_.end();) {
+        if ((*client)->handle() || oneHasGone) {
+            ++client;
+            continue;
+        }
+        const std::unique_ptr<Client> ended = std::move(*client);
+        client = clients_.erase(client);
+        listener_.onClientDisconnect(ended->listener());
+        oneHasGone = true;
+    }
 }
 
 } // namespace vorta::View

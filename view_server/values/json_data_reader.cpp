@@ -34,6 +34,11 @@ UnitMember unitMember(const JsonValue& name)
     return static_cast<UnitMember>(found - unit_member_names);
 }
 
+unsigned childCount(const JsonValue& value)
+{
+    return value.IsObject() ? value.MemberCount() : value.IsArray() ? value.Size() : 0;
+}
+
 bool isNumber(const JsonValue& value) { return value.IsDouble() || value.IsInt() || value.IsUint(); }
 
 bool fits(UnitMember member, const JsonValue& value)
@@ -60,11 +65,7 @@ void* JsonDataGet::getArrayElement(void* node, unsigned long index)
     return nodeOf(array.IsArray() && index < array.Size() ? array[index] : nullValue());
 }
 
-unsigned long JsonDataGet::nrElements(void* node)
-{
-    const JsonValue& value = valueAt(node);
-    return value.IsObject() ? value.MemberCount() : value.IsArray() ? value.Size() : 0;
-}
+unsigned long JsonDataGet::nrElements(void* node) { return childCount(valueAt(node)); }
 
 long JsonDataGet::type(void* node)
 {
@@ -117,26 +118,44 @@ Value JsonDataGet::readUnitDatapoint_(const JsonValue& object)
     return unitText.empty() ? Value(value) : calcUnitDatapoint_(unitText, idText, value);
 }
 
+/// Keeps a list of the open nodes: a walk that called itself for each would need too much of the task's stack.
 bool JsonDataGet::accept(IDataVisitor& visitor, void* node)
 {
-    return walk_(visitor, node ? valueAt(node) : root_);
+    OpenNodes open;
+    if (!enter_(visitor, node ? valueAt(node) : root_, open))
+        return false;
+    while (!open.empty()) {
+        const JsonValue& value = *open.back().value;
+        if (open.back().next == childCount(value)) {
+            open.pop_back();
+            if (!(value.IsArray() ? visitor.endArray() : visitor.endNode()))
+                return false;
+            continue;
+        }
+        const unsigned place = open.back().next++;
+        if (value.IsObject() && !visitor.key(textOf(value.MemberBegin()[place].name)))
+            return false;
+        if (!enter_(visitor, value.IsObject() ? value.MemberBegin()[place].value : value[place], open))
+            return false;
+    }
+    return true;
 }
 
-bool JsonDataGet::walk_(IDataVisitor& visitor, const JsonValue& value)
+/// Passes a scalar on, and opens an object or an array.
+bool JsonDataGet::enter_(IDataVisitor& visitor, const JsonValue& value, OpenNodes& open)
 {
     if (value.IsObject())
-        return walkObject_(visitor, value);
-    if (value.IsArray())
-        return visitor.array() &&
-               std::all_of(value.Begin(), value.End(),
-                           [&](const JsonValue& element) { return walk_(visitor, element); }) &&
-               visitor.endArray();
+        return enterObject_(visitor, value, open);
+    if (value.IsArray()) {
+        open.push_back({&value, 0});
+        return visitor.array();
+    }
     const auto scalar = scalarOf(value);
     return scalar && visitor.value(*scalar);
 }
 
 /// Holds the object back as long as it may be a value with a unit, which is passed on as one number.
-bool JsonDataGet::walkObject_(IDataVisitor& visitor, const JsonValue& object)
+bool JsonDataGet::enterObject_(IDataVisitor& visitor, const JsonValue& object, OpenNodes& open)
 {
     const JsonValue* held[unit_members] = {};
     auto next = object.MemberBegin();
@@ -156,10 +175,8 @@ bool JsonDataGet::walkObject_(IDataVisitor& visitor, const JsonValue& object)
         if (held[member] &&
             !(visitor.key(unit_member_names[member]) && visitor.value(*scalarOf(*held[member]))))
             return false;
-    for (; next != object.MemberEnd(); ++next)
-        if (!visitor.key(textOf(next->name)) || !walk_(visitor, next->value))
-            return false;
-    return visitor.endNode();
+    open.push_back({&object, static_cast<unsigned>(next - object.MemberBegin())});
+    return true;
 }
 
 } // namespace vorta::View

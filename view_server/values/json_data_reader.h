@@ -7,6 +7,8 @@
 #include "view_data.h"
 #include "json/json_value.h"
 
+#include <llvm/ADT/SmallVector.h>
+
 namespace vorta::View
 {
 
@@ -25,10 +27,18 @@ public:
     bool accept(IDataVisitor& visitor, void* node) override;
 
 private:
+    /// An object or array that the visitor is in.
+    struct OpenNode
+    {
+        const JsonValue* value;
+        unsigned next; ///< member or element
+    };
+    using OpenNodes = llvm::SmallVector<OpenNode, deepest_nesting>;
+
     Value calcUnitDatapoint_(llvm::StringRef unit, llvm::StringRef id, double value);
     Value readUnitDatapoint_(const JsonValue& object);
-    bool walk_(IDataVisitor& visitor, const JsonValue& value);
-    bool walkObject_(IDataVisitor& visitor, const JsonValue& object);
+    bool enter_(IDataVisitor& visitor, const JsonValue& value, OpenNodes& open);
+    bool enterObject_(IDataVisitor& visitor, const JsonValue& object, OpenNodes& open);
 
     const JsonValue& root_;
     ServiceRef<IDisplayService>& display_;

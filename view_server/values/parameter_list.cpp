@@ -42,6 +42,15 @@ ParameterList& ParameterList::operator=(const ParameterList& other)
     return *this;
 }
 
+ParameterList& ParameterList::operator=(ParameterList&& other) noexcept
+{
+    const char* const textBefore = other.text_.data();
+    text_ = std::move(other.text_);
+    entries_ = std::move(other.entries_);
+    correct_(textBefore);
+    return *this;
+}
+
 void ParameterList::clear()
 {
     text_.clear();

@@ -14,8 +14,10 @@ class ParameterList
 public:
     ParameterList() = default;
     ParameterList(const ParameterList& other) { *this = other; }
+    ParameterList(ParameterList&& other) noexcept { *this = std::move(other); }
     ParameterList(Parameters parameters);
     ParameterList& operator=(const ParameterList& other);
+    ParameterList& operator=(ParameterList&& other) noexcept;
 
     void clear();
     void push(llvm::StringRef name, const Value& value);
@@ -24,6 +26,8 @@ public:
     bool read(const JsonValue& object);
 
     bool empty() const { return entries_.empty(); }
+    /// In bytes.
+    size_t size() const { return text_.size() + entries_.size() * sizeof(NamedValue); }
     operator Parameters() const { return entries_; }
 
     void accept(IDataSet& out) const;
