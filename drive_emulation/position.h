@@ -11,6 +11,9 @@ namespace drive_emulation
 /// 2 to the power -23: the smallest difference that counts.
 inline constexpr float epsilon = 1.1920929e-7F;
 
+/// The farthest that a position can move at once: the last float below 2 to the power 31.
+inline constexpr float farthest_step = 2147483520.0F;
+
 /// A position in units; parameters marked as pairs point at one.
 struct axis_position
 {

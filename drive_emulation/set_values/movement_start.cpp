@@ -55,8 +55,9 @@ bool cannot_stop(float speed, float distance, float cycle_deceleration)
 
 void apply_speed_override(spf_rec& record, float factor)
 {
-    record.max_speed = record.current.v_pos * factor * pxc.tc_cycle_time;
-    record.min_speed = record.current.v_neg * factor * pxc.tc_cycle_time;
+    // The speeds of a virtual axis have no limit of their own.
+    record.max_speed = std::min(record.current.v_pos * factor * pxc.tc_cycle_time, farthest_step);
+    record.min_speed = std::max(record.current.v_neg * factor * pxc.tc_cycle_time, -farthest_step);
     record.commanded_speed_override = record.commanded_speed * factor;
 }
 

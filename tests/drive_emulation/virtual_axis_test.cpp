@@ -146,6 +146,19 @@ TEST_F(VirtualAxis, ContinuesAtItsSpeed)
     EXPECT_EQ(drive.read(parid::vax_move_speed_positive).r4(), 256.0F);
 }
 
+TEST_F(VirtualAxis, KeepsAPositionAtAnySpeed)
+{
+    for (uint16_t acceleration :
+         {parid::vax_move_acceleration_negative, parid::vax_move_deceleration_negative})
+        drive.write(acceleration, 3e38);
+    EXPECT_EQ(drive.write(parid::vax_start_negative_move, 3e38).error(), 0);
+    for (int k = 0; k < 50; k++, drive.cycle())
+        EXPECT_LT(std::fabs(drive.axis().virtual_axis.profile.output.fraction), 1);
+    drive.write(parid::vax_stop_movement, 0);
+    come_to_rest();
+    EXPECT_EQ(drive.virtual_speed(), 0.0F);
+}
+
 TEST_F(VirtualAxis, RefusesCommandsThatDoNotFitItsState)
 {
     EXPECT_EQ(drive.write(parid::vax_start_homing, 500).error(), 0);
