@@ -80,10 +80,34 @@ TEST(RandomRequests, DoNoHarmToSimulatedAxes)
     }
 }
 
-TEST(RandomRequests, DoNoHarmToAServo)
+/// Modules that fail now and then, and an encoder that jumps.
+void disturb(HardwareBench& drive, Values& values)
 {
+    const auto seldom = [&] { return values.below(100) == 0; };
+    if (seldom())
+        drive.encoder.counter = static_cast<uint16_t>(values.below(0x10000));
+    if (seldom())
+        drive.encoder.mark_counter++;
+    if (seldom())
+        drive.inputs.positive_limit ^= 1;
+    drive.encoder.status = !seldom();
+    drive.drive16.drive_ok = !seldom();
+}
+
+TEST(RandomRequests, DoNoHarmToAxesWithHardware)
+{
+    static constexpr AX_HwPv kinds[] = {
+        servo,
+        stepper,
+        {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SM16_PCTRL, .DiDoIf_Typ = ncPXC_DIDO},
+    };
     for (uint32_t seed = 1; seed <= 20; seed++) {
-        HardwareBench drive(seed % 2 ? servo : stepper);
+        HardwareBench drive(kinds[seed % std::size(kinds)]);
+        Values disturbances(seed);
+        drive.before_cycle = [&, play = drive.before_cycle] {
+            play();
+            disturb(drive, disturbances);
+        };
         send_random_requests(drive, seed, 2000);
     }
 }
