@@ -4,6 +4,8 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
+#include "nc_interface_calls.h"
+#include "selectors.h"
 
 #include <algorithm>
 #include <chrono>
@@ -106,6 +108,24 @@ public:
         .Axis = &axis, .Velocity = 10'000, .Acceleration = 50'000, .Deceleration = 50'000};
 };
 
+/// Every parameter request, action and error leaves an entry, in whatever task it happens.
+void network_trace(Controller& plc)
+{
+    net_trace_data_function* enter = nullptr;
+    ncalloc(ncalloc_network_kind, ncalloc_any, ncalloc_any, NCALLOC_NET_TRACE_PARDAT6B_FN,
+            reinterpret_cast<void**>(&enter));
+    constexpr int entries = 100'000;
+    const uint8_t data[6] = {};
+    double seconds = 0;
+    plc.in_cycle(1, [&] {
+        seconds = best_seconds([&] {
+            for (int i = 0; i < entries; ++i)
+                enter(nullptr, 2, 0, 0, 65495, data);
+        });
+    });
+    std::printf("%-28s %8.2f us\n", "entry in the network trace", seconds * 1e6 / entries);
+}
+
 void moving_axes(int count)
 {
     Controller plc;
@@ -124,8 +144,10 @@ void moving_axes(int count)
     if (!plc.run_until(all_move, start_up))
         throw std::runtime_error("the axes do not move\n" + plc.logbook().text());
     print_cycle((std::to_string(count) + (count == 1 ? " moving axis" : " moving axes")).c_str(), plc);
-    if (count == 1)
+    if (count == 1) {
         function_blocks(plc, axes.front().axis);
+        network_trace(plc);
+    }
 }
 
 } // namespace

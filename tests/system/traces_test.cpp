@@ -5,6 +5,7 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "data_module.h"
+#include "drive_network.h"
 #include "error_numbers.h"
 #include "manager_object.h"
 #include "module_object.h"
@@ -391,6 +392,33 @@ TEST_F(ModuleTrace, ExcludesTheMultiAxisTrace)
     act(trace->head, ncMESSAGE, ncACKNOWLEDGE);
     EXPECT_TRUE(record());
     EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
+}
+
+TEST(TracesOnTheBus, TheNetworkTraceBecomesAModule)
+{
+    Controller plc;
+    plc.bus("IF1", 2ms).drive(3);
+    test_support::NetworkConfiguration network;
+    network.powerlink = {test_support::named_interface<nc_cfg_plk_if>("IF1")};
+    plc.add(network.module());
+    plc.add(test_support::deployment_table("NCMAP", {test_support::axis_attributes("gAxis1", 3)}));
+    plc.load({"DRX40MAN"});
+    plc.start();
+    auto& global = *plc.nc<ncNET_GLOBAL>(0x8000, 1, nc_object_type::manager, 1);
+    std::strcpy(global.save.name, "01142530$h");
+    nc_object* const object = global.head.nc_object;
+    ASSERT_EQ(object->action_table->ncaction_hw(object, ncNET_TRACE, ncSAVE), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return global.save.done; }, 120s)) << global.save_error.number;
+
+    const auto* const image = static_cast<const uint8_t*>(plc.modules().find("01142530$h")->image);
+    const auto bytes = [image](size_t at, size_t count) {
+        return std::vector<int>(image + at, image + at + count);
+    };
+    EXPECT_THAT(bytes(14, 4), testing::ElementsAre(0, 0, 0x09, 0x48)); // with 100 entries of one drive
+    EXPECT_THAT(bytes(44, 4), testing::ElementsAre(0, 0, 0x09, 0x34));
+    EXPECT_THAT(bytes(76, 12), testing::ElementsAre(0x1E, 0x80, 0, 0, 0, 2, 0, 0, 0x52, 0x40, 0, 0));
+    EXPECT_EQ(std::memcmp(image + 88, "MTrcBinDat01", 12), 0);
+    EXPECT_THAT(bytes(88 + 16, 10), testing::ElementsAre(0, 0x80, 0x30, 0, 0x40, 0x52, 1, 0, 1, 0));
 }
 
 /// A drive on the bus drops out while it records: its recorder is given back, the others end.

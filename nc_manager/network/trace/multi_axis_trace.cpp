@@ -158,8 +158,7 @@ void add_data_points(const global_block& manager, const multi_axis_trace& trace,
                      const mutrc_obj_rec& recorder, parameter_list& list)
 {
     uint16_t used = 0;
-    for (unsigned i = recorder.first_channel; used < recorder.channel_count; ++i) {
-        const mutrc_channel& channel = trace.config.channel[i];
+    for (const mutrc_channel& channel : trace.config.channel) {
         if (channel.par_id == 0 ||
             ptr_trace_obj_list_for_nc_object(manager, channel.user_structure) != recorder.object)
             continue;
@@ -322,6 +321,7 @@ void rzt_cmd_mutrc_read_status(global_block& manager, multi_axis_trace& trace)
         return;
     }
     trace.flags = 0;
+    trace.network_command = multi_axis_trace::no_command; // a trigger that never came
     const bool upload = manager.trace_upload_when_finished && trace.error.number == 0;
     manager.trace_upload_when_finished = 0;
     if (upload)

@@ -132,9 +132,11 @@ recording_name mutrc_init_par_trace_name(const global_block& manager, const mult
                                          const mutrc_obj_rec& recorder)
 {
     recording_name name{};
-    const nc_user_head* const traced = trace.config.channel[recorder.first_channel].user_structure;
-    if (traced->name[0] != '\0') {
-        std::memcpy(name.text, traced->name, sizeof name.text - 1);
+    // The user may have changed the configuration since the start.
+    const nc_object* const traced =
+        object_of_structure(manager, trace.config.channel[recorder.first_channel].user_structure);
+    if (traced != nullptr && traced->user_structure->name[0] != '\0') {
+        std::memcpy(name.text, traced->user_structure->name, sizeof name.text - 1);
         return name;
     }
     const drive_node& node = node_of(*recorder.object);
