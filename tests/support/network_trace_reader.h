@@ -68,7 +68,8 @@ inline std::vector<TraceEntry> network_trace()
     uint16_t count;
     std::memcpy(&count, ring, sizeof count);
     std::vector<TraceEntry> entries(count);
-    std::memcpy(entries.data(), ring + 16, count * sizeof(TraceEntry));
+    if (count != 0)
+        std::memcpy(entries.data(), ring + 16, count * sizeof(TraceEntry));
     return entries;
 }
 

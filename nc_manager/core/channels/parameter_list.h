@@ -68,6 +68,9 @@ struct parameter_list
         next.length = static_cast<uint8_t>(length);
     }
 
+    /// A parameter that has no value.
+    void add_command(uint16_t par_id) { add_bytes(par_id, "", 0); }
+
     template <typename T>
     void add(uint16_t par_id, const T& value)
     {

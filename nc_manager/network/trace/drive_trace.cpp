@@ -77,7 +77,7 @@ parameter_list start_list(const module_trace& trace)
     list.add(parid::trace_sampling_time, trace.sampling_time);
     list.add(parid::trace_trigger_delay, trace.trigger_delay);
     list.add(parid::trace_recording_time, trace.tracing_time);
-    list.add_bytes(parid::abort_block_read, nullptr, 0);
+    list.add_command(parid::abort_block_read);
     list.add(parid::trace_command, recorder_command::start);
     return list;
 }

@@ -190,7 +190,7 @@ bool mutrc_transfer_config_trace_obj(global_block& manager, multi_axis_trace& tr
     list.add(parid::trace_recording_time, config.tracing_time);
     list.add(parid::trace_sampling_time, config.sampling_time);
     list.add(parid::trace_trigger_delay, delay);
-    list.add_bytes(parid::abort_block_read, nullptr, 0);
+    list.add_command(parid::abort_block_read);
     return rzt_init_execute(manager, *recorder.object, trace.error, list);
 }
 
