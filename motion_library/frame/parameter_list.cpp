@@ -58,6 +58,13 @@ ListAnswer list_answer(const DRX40AXIS_typ* axis)
     return list.refused != 0 ? ListAnswer::refused : ListAnswer::pending;
 }
 
+/// A stop, an error or `MC_Power` can come between a block's own checks and its list.
+static bool may_move(const McObj& object)
+{
+    return object.axisState != state_stopping && object.axisState != state_error_stop &&
+           object.axisState != state_disabled;
+}
+
 ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key) : axis_(axis), key_(key), locked_(false)
 {
     if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, key))
@@ -82,6 +89,8 @@ uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uin
         return error::parameter_list_failed;
 
     const bool movement = kind == ListKind::movement || kind == ListKind::movement_no_shadows;
+    if (movement && !may_move(object_of(axis_)))
+        return action_status::busy;
     const bool shadows = kind == ListKind::movement || kind == ListKind::setup;
     ParameterListArea& list = object_of(axis_).parArray;
     list.header.length = count_ * sizeof(par_entry_shadow);

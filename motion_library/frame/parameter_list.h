@@ -88,7 +88,8 @@ public:
         enterNewParamValueToParListForce(axis_, count_, &value, &shadow, sizeof(Value), par_id, 1);
     }
 
-    /// As `McNcaction`; `error::parameter_list_failed` when the entries had no room. The last `tail` entries wait until
+    /// As `McNcaction`; `error::parameter_list_failed` when the entries had no room. Busy also for a movement of an axis
+    /// that has been stopped since the block looked: it finds out in its next call. The last `tail` entries wait until
     /// the drive has taken all others; the last one of a movement always does.
     uint16_t send(ListKind, uint16_t fb_id, uint16_t action = ncINIT, uint16_t tail = 0);
 

@@ -134,6 +134,69 @@ TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
     std::printf("%d steps, the jog block won %d times\n", steps, jog_won);
 }
 
+/// A stop may come at any moment of a movement's start: nothing moves from then on.
+TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
+{
+    Controller plc;
+    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    plc.program(2, [&] {
+        home.Execute = power.Status;
+        plc.call(power);
+        plc.call(home);
+    });
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 20s)) << plc.logbook().text();
+
+    MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
+    MC_Stop_typ stop{.Axis = &axis, .Deceleration = 50'000};
+    float target = 3000;
+    int steps = 0;
+    const auto run = [&](auto condition, Usec limit) {
+        return plc.run_until(
+            [&] {
+                plc.call(stop);
+                plc.call(move);
+                return condition();
+            },
+            limit);
+    };
+    plc.interrupt_sweep(
+        [&] {
+            stop.Execute = move.Execute = false;
+            ASSERT_TRUE(run([&] { return !stop.Busy && !move.Busy; }, 1s));
+            move.Position = target = -target;
+            move.Execute = true;
+            for (int i = 0; i < GetParam(); ++i) {
+                plc.call(move);
+                plc.run(1ms);
+            }
+            stop.Execute = true;
+        },
+        [&] { plc.call(move); },
+        [&] {
+            plc.hold("Test"); // the slow task has to wait until the axis is stopped
+            for (int i = 0; i < 20; ++i) {
+                plc.call(stop);
+                plc.run(1ms);
+            }
+            plc.release("Test");
+        },
+        [&](int step) {
+            steps = step;
+            ASSERT_TRUE(run([&] { return stop.Done; }, 1s)) << "step " << step;
+            const int position = axis.status.position;
+            EXPECT_FALSE(run([&] { return axis.status.position != position; }, 100ms)) << "step " << step;
+            ASSERT_TRUE(stop.Done) << "step " << step;
+            ASSERT_TRUE(move.CommandAborted || move.ErrorID == 29207)
+                << "step " << step << " " << move.ErrorID;
+            ASSERT_EQ(axis.plcopen_state, plcopen_state::stopping) << "step " << step;
+        });
+    EXPECT_GT(steps, 0) << "the library was not built for this";
+}
+
 INSTANTIATE_TEST_SUITE_P(AfterCalls, InterruptSweep, testing::Range(0, 8));
 
 } // namespace

@@ -210,6 +210,22 @@ TEST_F(FrameTest, RefusedCommandLeavesNoLock)
     EXPECT_TRUE(lockMcObj(&axis));
 }
 
+TEST_F(FrameTest, NoMovementStartsOnAnAxisThatIsBeingStopped)
+{
+    uint8_t key = 0;
+    for (const uint16_t state : {state_stopping, state_error_stop, state_disabled}) {
+        object.axisState = state;
+        ParameterList list(&axis, key);
+        list.set(115, int32_t{5000});
+        EXPECT_EQ(list.send(ListKind::movement, 32), 1);
+    }
+    EXPECT_TRUE(manager.lists.empty());
+    object.axisState = state_standstill;
+    ParameterList list(&axis, key);
+    list.set(115, int32_t{5000});
+    EXPECT_EQ(list.send(ListKind::movement, 32), 0);
+}
+
 TEST_F(FrameTest, ReportsEventsToTraceAndErrorList)
 {
     writeNetTraceInfo(32 << 16 | MC_TRC_FB_ERROR, &axis, 5 << 16 | 29207);
