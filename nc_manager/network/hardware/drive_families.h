@@ -52,4 +52,6 @@ constexpr const drive_family* family_of(uint8_t drive_type)
     return nullptr;
 }
 
+constexpr bool DrxHwInfo_NcMod_ValidDraxisID(uint8_t drive_type) { return family_of(drive_type) != nullptr; }
+
 } // namespace nc_manager

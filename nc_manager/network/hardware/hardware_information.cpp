@@ -87,6 +87,12 @@ void ask_motor(boot_parameter_list& list, hardware_reader& motor)
         list.entry[i].channel = motor.motor;
 }
 
+void DrxHwInfo_SlotToNetTrc(const drive_node& node)
+{
+    write_info_net_trace_pardat1B(node, trace_scope::node, 0, 0, hardware_trace::slot,
+                                  node.hardware_step.slot + 1);
+}
+
 void DrxHwInfo_InitPar(drive_node& node)
 {
     hardware_reader& component = node.hardware_step;
@@ -100,8 +106,7 @@ void DrxHwInfo_InitPar(drive_node& node)
     switch (component.component) {
     case hardware_component::drive: ask_drive(list, node, component); break;
     case hardware_component::card:
-        write_info_net_trace_pardat1B(node, trace_scope::node, 0, 0, hardware_trace::slot,
-                                      component.slot + 1);
+        DrxHwInfo_SlotToNetTrc(node);
         ask_card(list, node, component);
         break;
     default: ask_motor(list, component);
@@ -232,7 +237,7 @@ void begin(drive_node& node)
 bool DrxHwInfo_NcMod_Execute(drive_node& node)
 {
     hardware_reader& component = node.hardware_step;
-    if (family_of(node.drive_type) == nullptr)
+    if (!DrxHwInfo_NcMod_ValidDraxisID(node.drive_type))
         return read_product_type_only(node);
     if (component.list_step == build_list) {
         DrxHwInfo_InitPar(node);

@@ -37,7 +37,7 @@ uint8_t module_type_of(const nc_data_block& block)
 class UploadTarget
 {
 public:
-    UploadTarget(const module_request& request, nc_data_block& block, bool to_memory)
+    UploadTarget(const module_request& request, const nc_data_block& block, bool to_memory)
         : request_(request), block_(block), name_(block.name), device_(block.device), to_memory_(to_memory)
     {}
     ~UploadTarget()
@@ -49,18 +49,18 @@ public:
     UploadTarget& operator=(const UploadTarget&) = delete;
 
     bool check();
-    bool open(uint32_t length);
-    bool write(const void* data, uint32_t length, uint32_t offset);
-    /// `failed`: the transfer didn't reach its end.
-    bool close(bool failed);
+    bool dat_block_upload_create_datobj(uint32_t length);
+    bool dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset);
+    /// `failed`: the transfer didn't reach its end. A module that was made is told in `result`.
+    bool close(bool failed, nc_data_block& result);
 
 private:
     bool is_file() const { return block_.target_kind == data_object_kind::file; }
     bool may_replace_module() const;
-    bool install_module();
+    bool install_module(nc_data_block& result);
 
     const module_request& request_;
-    nc_data_block& block_;
+    const nc_data_block& block_;
     const terminated_text<sizeof nc_data_block::name> name_;
     const terminated_text<sizeof nc_data_block::device> device_;
     const bool to_memory_;
@@ -93,7 +93,7 @@ bool UploadTarget::may_replace_module() const
     return false;
 }
 
-bool UploadTarget::open(uint32_t length)
+bool UploadTarget::dat_block_upload_create_datobj(uint32_t length)
 {
     if (to_memory_)
         return length > block_.buffer_length ? request_.refuse(error::block_buffer_too_short) : false;
@@ -113,7 +113,7 @@ bool UploadTarget::open(uint32_t length)
     return module_ == nullptr;
 }
 
-bool UploadTarget::write(const void* data, uint32_t length, uint32_t offset)
+bool UploadTarget::dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset)
 {
     if (file_ != nullptr)
         return nc_file_write_buffered(request_.manager, *file_, data, length, request_.error);
@@ -123,34 +123,45 @@ bool UploadTarget::write(const void* data, uint32_t length, uint32_t offset)
     return false;
 }
 
-bool UploadTarget::install_module()
+bool UploadTarget::install_module(nc_data_block& result)
 {
     uint32_t ident = 0;
     if (kqmod_checksum_and_install(request_.manager, module_, ident, request_.error))
         return true;
-    block_.module_ident = ident;
-    block_.module_data = module_ + 1;
+    result.module_ident = ident;
+    result.module_data = module_ + 1;
     module_ = nullptr;
     return false;
 }
 
-bool UploadTarget::close(bool failed)
+bool UploadTarget::close(bool failed, nc_data_block& result)
 {
     if (file_ != nullptr)
         return nc_file_close(request_.manager, file_, request_.error) || failed;
-    return failed || (module_ != nullptr && install_module());
+    return failed || (module_ != nullptr && install_module(result));
 }
 
-bool upload(drive_requests& requests, UploadTarget& target, uint16_t par_id, uint32_t& length)
+bool rzt_cmd_dat_block_download_execute(drive_requests& requests, uint16_t par_id, const object_data& source)
 {
-    if (requests.open_read(par_id, length) || target.open(length))
+    return requests.open_write(par_id, source.length) ||
+           BlockWriter(requests, source.length).append(source.data, source.length);
+}
+
+/// The length of the block becomes that of the result.
+bool rzt_cmd_dat_block_upload_execute(drive_requests& requests, UploadTarget& target, uint16_t par_id,
+                                      nc_data_block& result)
+{
+    uint32_t length = 0;
+    if (requests.open_read(par_id, length) || target.dat_block_upload_create_datobj(length))
         return true;
     for (BlockReader block(requests, length); !block.ended();) {
         const uint32_t offset = block.position();
-        if (block.read_segment() || target.write(block.segment(), block.segment_length(), offset))
-            return target.close(true);
+        if (block.read_segment() ||
+            target.dat_block_upload_write_into_datobj(block.segment(), block.segment_length(), offset))
+            return target.close(true, result);
     }
-    return target.close(false);
+    result.result_length = length;
+    return target.close(false, result);
 }
 
 } // namespace
@@ -182,8 +193,10 @@ bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& bl
     return select(block.index1_par_id, block.index1_value) && select(block.index2_par_id, block.index2_value);
 }
 
-bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& block)
+bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& result)
 {
+    // The structure belongs to the user program, which may change it while the transfer runs.
+    const nc_data_block block = result;
     if (!datblock_axstruct_parameter_ok(request.manager, block, request.error))
         return true;
     if (block.name[0] == '\0')
@@ -204,34 +217,33 @@ bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request,
 
     drive_requests requests(request.node, request.requester, request.error);
     if (!transfer_dat_block_idx_ok(requests, block) ||
-        requests.open_write(block.block_par_id, source.length) ||
-        BlockWriter(requests, source.length).append(source.data, source.length))
+        rzt_cmd_dat_block_download_execute(requests, block.block_par_id, source))
         return true;
     const bool from_module = source.file == nullptr;
-    block.module_ident = source.ident;
-    block.module_data = from_module ? const_cast<uint8_t*>(source.data) : nullptr;
-    block.result_length = source.length;
-    block.done = 1;
+    result.module_ident = source.ident;
+    result.module_data = from_module ? const_cast<uint8_t*>(source.data) : nullptr;
+    result.result_length = source.length;
+    result.done = 1;
     return false;
 }
 
 bool upload_data_block(const module_request& request, nc_transfer& transfer)
 {
-    nc_data_block& block = data_block_of(transfer);
+    nc_data_block& result = data_block_of(transfer);
+    const nc_data_block block = result; // as above
     UploadTarget target(request, block, transfer.kind == transfer_kind::block_read);
     if (!datblock_axstruct_parameter_ok(request.manager, block, request.error) || target.check())
         return true;
 
-    block.module_ident = 0;
-    block.module_data = nullptr;
+    result.module_ident = 0;
+    result.module_data = nullptr;
     drive_requests requests(request.node, request.requester, request.error);
-    uint32_t length = 0;
-    if (!transfer_dat_block_idx_ok(requests, block) || upload(requests, target, block.block_par_id, length)) {
-        block.error = 1;
+    if (!transfer_dat_block_idx_ok(requests, block) ||
+        rzt_cmd_dat_block_upload_execute(requests, target, block.block_par_id, result)) {
+        result.error = 1;
         return true;
     }
-    block.result_length = length;
-    block.done = 1;
+    result.done = 1;
     return false;
 }
 

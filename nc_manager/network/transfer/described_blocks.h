@@ -15,7 +15,7 @@ bool datblock_axstruct_parameter_ok(const global_block& manager, const nc_data_b
 /// Selects the block on the drive. False = failed.
 bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& block);
 
-/// True = failed.
-bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& block);
+/// True = failed. The structure that describes the transfer also takes its result.
+bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& result);
 
 } // namespace nc_manager

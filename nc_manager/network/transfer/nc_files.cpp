@@ -135,7 +135,8 @@ bool write_out_buffer(const file_functions& files, nc_file& file, nc_err_rec& er
     return write_at_end(files, file, file.buffer, length, error);
 }
 
-/// The complete file takes the place of the older one.
+/// The complete file takes the place of the older one. If that fails the older one may be damaged, so the new one stays
+/// under its temporary name.
 bool take_place(const file_functions& files, const nc_file& file, nc_err_rec& error)
 {
     constexpr uint32_t replace = 1;

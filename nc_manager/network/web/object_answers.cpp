@@ -88,7 +88,7 @@ void HvcMotion_CreateXmlNcObject_NcObjList(XmlText& xml, const listed_object& li
     xml.add("\" />");
 }
 
-void add_axis_information(XmlText& xml, const listed_object& listed)
+void HvcMotion_CreateXmlAxisInfo(XmlText& xml, const listed_object& listed)
 {
     const nc_object& object = *listed.deployed->object;
     const DRX40AXIS_typ& axis = axis_structure(object);
@@ -152,7 +152,7 @@ void HvcMotionAction_CreateNcObjList(web_call& call, XmlText& answer)
 
 void HvcMotionAction_CreateAxisInfo(web_call& call, XmlText& answer)
 {
-    for_objects_of(call, [&](const listed_object& listed) { add_axis_information(answer, listed); });
+    for_objects_of(call, [&](const listed_object& listed) { HvcMotion_CreateXmlAxisInfo(answer, listed); });
 }
 
 void HvcMotionAction_CreateErrorInfo(web_call& call, XmlText& answer)
