@@ -21,6 +21,7 @@ public:
     template <typename T>
     T* take(uint32_t count = 1)
     {
+        static_assert(alignof(T) <= 4, "pieces begin at multiples of 4");
         return reinterpret_cast<T*>(take_bytes(count * sizeof(T)));
     }
 

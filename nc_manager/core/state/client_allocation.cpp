@@ -8,6 +8,7 @@
 #include "core/state/locks.h"
 #include "core/state/object_search.h"
 #include "core/texts/message_text.h"
+#include "data_module.h"
 #include "network/trace/library_entries.h"
 #include "network/web/web_diagnostics.h"
 
@@ -73,7 +74,7 @@ bool has_diagnosed_axis(const global_block& manager)
     const nc_depl_rec* const end = manager.deployment + manager.deployment_count;
     return std::any_of(static_cast<const nc_depl_rec*>(manager.deployment), end,
                        [](const nc_depl_rec& record) {
-                           return record.owner == nc_object_kind::nc &&
+                           return record.owner == software_id::nc &&
                                   (record.object_type == ncAXIS || record.object_type == ncV_AXIS);
                        });
 }
