@@ -8,6 +8,7 @@
 #include "manager_object.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
+#include "support/drive_network.h"
 #include "support/network_trace_reader.h"
 
 #include <gmock/gmock.h>
@@ -112,6 +113,18 @@ TEST_F(HardwareInformation, EmulatedDriveIsNotAsked)
     EXPECT_THAT(texts(record.drive), ElementsAre("DRAXIS PXC", "-", ""));
     EXPECT_EQ(axis.hw_info.product_type, 128);
     EXPECT_EQ(axis.hw_info.power_stages, 1);
+}
+
+TEST_F(HardwareInformation, TreeIsWrittenIntoFilesOnRequest)
+{
+    drive.type = 8;
+    auto& axis = powerlink_axis(plc, "gAxis1", bus, 3);
+    plc.add(test_support::deployment_table(
+        "manager", {R"(Type="ncMANAGER" AccessName="gManager" NcManCtrl="0x200000")"}));
+    plc.files("C:");
+    start(axis);
+    EXPECT_THAT(plc.files("C:").read("HxHwTree00.txt"), testing::Not(testing::HasSubstr("station")));
+    EXPECT_THAT(plc.files("C:").read("HxHwTree01.txt"), testing::HasSubstr("station 0 @0 BarCode_String="));
 }
 
 TEST_F(HardwareInformation, IsReadAgainForTheNetworkTrace)
