@@ -28,6 +28,7 @@ void ModuloInit(ModuloRecord& record, int32_t drive_position)
 {
     record.setBase = 0;
     record.setInside = 0;
+    record.actual = drive_position;
     if (record.period == 0)
         return;
     const PeriodicPosition start = split_position(drive_position, record.period);
@@ -38,6 +39,7 @@ void ModuloInit(ModuloRecord& record, int32_t drive_position)
 void Modulo(ModuloRecord& record, int32_t drive_position)
 {
     int32_t inside = drive_position;
+    record.actual = drive_position;
     if (record.period != 0) {
         const auto period = static_cast<int32_t>(record.period);
         inside = drive_position - record.base;
@@ -65,13 +67,13 @@ void ModuloSetOffset(ModuloRecord& record, int32_t actual, int32_t inside)
 
 PeriodicPosition position_of(const ModuloRecord& record)
 {
-    PeriodicPosition now;
-    do {
-        now.base = record.base;
-        std::atomic_signal_fence(std::memory_order_seq_cst);
-        now.inside = record.inside;
-        std::atomic_signal_fence(std::memory_order_seq_cst);
-    } while (now.base != record.base);
+    // Single words: each is right by itself, and the sum is the drive's position in any case.
+    const int32_t base = record.base;
+    const int32_t actual = record.actual;
+    if (record.period == 0)
+        return {.base = 0, .inside = actual};
+    PeriodicPosition now = split_position(static_cast<int32_t>(actual - base), record.period);
+    now.base += base;
     return now;
 }
 

@@ -1,8 +1,8 @@
 /// Where an axis stands: the period that it is in (`base`) and its place inside (`inside`). Without a period, `base`
 /// is 0 and `inside` the whole position.
 ///
-/// Only the begin hook writes the position while an axis runs. It interrupts blocks at any point, so blocks take both
-/// numbers together with `position_of`.
+/// Only the begin hook writes the position while an axis runs. It interrupts blocks at any point, and urgent blocks
+/// interrupt it, so blocks take both numbers together with `position_of`.
 #pragma once
 
 #include <cstdint>
@@ -17,6 +17,7 @@ struct ModuloRecord
     float reciprocal; ///< user units per drive unit
     double reciprocal64;
     float halfReciprocal; ///< half a drive unit in user units: rounds positions on their way to the drive
+    int32_t actual;       ///< position of the drive that the others belong to
     int32_t base;         ///< drive units
     int32_t inside;       ///< drive units, 0 .. period - 1
     float position;       ///< `inside` in user units
@@ -42,7 +43,7 @@ struct PeriodicPosition
 /// Splits a position of the drive.
 PeriodicPosition split_position(int64_t drive_position, uint32_t period);
 
-/// `base` and `inside` of the same cycle.
+/// `base` and `inside` of one position, also in the middle of a change.
 PeriodicPosition position_of(const ModuloRecord&);
 
 } // namespace motion_library

@@ -219,6 +219,15 @@ TEST(PeriodicPosition, FollowsTheDriveByOnePeriodAtMost)
     EXPECT_EQ(record.base, 4000);
     Modulo(record, 3999);
     EXPECT_EQ(record.base, 3000);
+
+    // A block that comes in while the next period begins: the place inside is still the old one.
+    ModuloInit(record, 3999);
+    record.actual = 4001;
+    EXPECT_EQ(position_of(record).base, 4000);
+    EXPECT_EQ(position_of(record).inside, 1);
+    record.base = 4000;
+    EXPECT_EQ(position_of(record).inside, 1);
+
     ModuloSetOffset(record, 5000, 100);
     EXPECT_EQ(record.base, 4900);
     EXPECT_EQ(record.inside, 100);

@@ -72,6 +72,20 @@ TEST_F(HomingTest, SetsThePositionOfAPeriodicAxisWithoutHoming)
     EXPECT_EQ(object.axisState, state_standstill);
 }
 
+/// There is no other position to set: the next distance counts from where the axis is.
+TEST_F(HomingTest, SettingThePositionOfALinearAxisChangesNothing)
+{
+    axis.status.position = 5000;
+    manager.cycle();
+    MC_Home_typ home = homing(7, 100);
+    ASSERT_TRUE(ends(home) && home.Done) << home.ErrorID;
+    manager.cycle(2);
+    manager.lists.clear();
+    MC_MoveAdditive_typ move = {.Axis = &axis, .Distance = 10, .Velocity = 1000, .Execute = true};
+    ASSERT_TRUE(call_until(MC_MoveAdditive, move, [&] { return !manager.lists.empty(); })) << move.ErrorID;
+    EXPECT_EQ(manager.lists.back().value<int32_t>(115), 5010);
+}
+
 TEST_F(HomingTest, OnlyOneBlockHomesAnAxis)
 {
     MC_Home_typ first = homing(2);
