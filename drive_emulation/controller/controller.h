@@ -59,6 +59,8 @@ void ctrl_task_middle(pxc_axis& axis);
 void ctrl_state_on(pxc_axis& axis);
 void ctrl_state_off(pxc_axis& axis);
 void lreg_controller_off(pxc_axis& axis);
+/// Power off at once, whatever the axis does.
+void power_off(pxc_axis& axis);
 
 void ctrl_error_set(pxc_axis& axis, uint32_t flags);
 void ctrl_error_clr(pxc_axis& axis, uint32_t flags);

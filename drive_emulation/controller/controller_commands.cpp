@@ -80,19 +80,20 @@ void lreg_wr_cmd_controller(pxc_axis& axis, const parid_frame* frame)
     }
 }
 
-/// Power off at once, whatever the axis does.
-void ctrl_wr_cmd_ctrl_off_brake_on(pxc_axis& axis, const parid_frame*)
-{
-    ctrl_state_off(axis);
-    axis.generator.profile.output_speed = axis.generator.profile.output_acceleration = axis.loop.set_speed =
-        0;
-    stop_sgen_movement(axis);
-    axis.controller.phase = axis.simulation.only ? controller_phase::switching_off : controller_phase::off;
-}
+void ctrl_wr_cmd_ctrl_off_brake_on(pxc_axis& axis, const parid_frame*) { power_off(axis); }
 
 void ctrl_wr_cmd_err_state_into_fifo(pxc_axis& axis, const parid_frame*) { ctrl_chk_error(axis); }
 
 } // namespace
+
+void power_off(pxc_axis& axis)
+{
+    spf_rec& profile = axis.generator.profile;
+    ctrl_state_off(axis);
+    profile.output_speed = profile.output_acceleration = axis.loop.set_speed = 0;
+    stop_sgen_movement(axis);
+    axis.controller.phase = axis.simulation.only ? controller_phase::switching_off : controller_phase::off;
+}
 
 std::span<const parameter_binding> controller_parameters()
 {

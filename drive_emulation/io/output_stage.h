@@ -81,7 +81,6 @@ struct output_stage
 /// Step 2 of an axis's cycle: inputs, actual positions and speed.
 void ReadInput(pxc_axis& axis);
 
-void no_output(pxc_axis& axis);
 void WriteOutputServo(pxc_axis& axis);
 void WriteOutputSm(pxc_axis& axis);
 void WriteOutputSmOhneOffset(pxc_axis& axis);

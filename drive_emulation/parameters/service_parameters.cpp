@@ -151,7 +151,16 @@ void pmod_wr_sysvar_addr(pxc_axis&, const parid_frame* frame)
 
 void bsld_wr_cmd_boot_state(pxc_axis&, const parid_frame*) { pxc.boot_state = boot_state::operating_system; }
 
-void bsld_wr_cmd_sw_reset(pxc_axis&, const parid_frame*) { pxc.boot_state = boot_state::boot_loader; }
+/// A drive that starts anew stands still, and takes all parameters again.
+void bsld_wr_cmd_sw_reset(pxc_axis& axis, const parid_frame*)
+{
+    pxc.boot_state = boot_state::boot_loader;
+    if (check_ctrl_on(axis))
+        power_off(axis);
+    end_movement_vax1(axis);
+    msg_wr_cmd_rd_block_abort(axis, nullptr);
+    msg_wr_cmd_wr_block_abort(axis, nullptr);
+}
 
 void pmod_wr_low_prior_sw0_max_cycle(pxc_axis&, const parid_frame* frame)
 {

@@ -81,6 +81,14 @@ void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float d
     begin_movement(axis, record, parid::stop_movement, state_active_spf_fct);
 }
 
+void end_movement_vax1(pxc_axis& axis)
+{
+    spf_rec& record = axis.virtual_axis.profile;
+    record.event.status = 0;
+    record.output_speed = record.output_acceleration = axis.virtual_axis.speed = 0;
+    end_movement(axis, record, false);
+}
+
 void abort_movement_vax1(pxc_axis& axis)
 {
     init_movement_stop(axis, true,

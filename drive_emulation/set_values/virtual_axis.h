@@ -27,6 +27,8 @@ void init_vax1_first(pxc_axis& axis);
 bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags);
 /// Stops with a ramp of stop_ramp; `deceleration`, per cycle squared, is for stop_ramp::given.
 void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration = 0);
+/// At once, without a ramp.
+void end_movement_vax1(pxc_axis& axis);
 /// After an error.
 void abort_movement_vax1(pxc_axis& axis);
 

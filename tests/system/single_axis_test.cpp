@@ -1,8 +1,10 @@
 // One emulated axis from power-on to its target, through the manager, the emulated drive and the motion library.
 
+#include "actions.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
+#include "nc_object.h"
 
 #include <gtest/gtest.h>
 
@@ -70,6 +72,38 @@ TEST_F(SingleAxis, KeepsItsProfile)
     plc.end_program(watcher);
     EXPECT_EQ(highest, 1) << "1000 units/s in a cycle of 1 ms";
     EXPECT_NEAR(double((plc.clock().now() - start).count()), 2'750'000, 50'000);
+}
+
+/// A reset takes the drive out of any movement: it must stand before it can be started again.
+TEST_F(SingleAxis, ComesBackAfterARestartOfItsDrive)
+{
+    move.Position = 5000;
+    move.Execute = true;
+    plc.run(1s);
+    ASSERT_TRUE(move.Busy);
+    nc_object* const object = axis.head.nc_object;
+    uint16_t result = 0xFFFF;
+    plc.in_cycle(
+        2, [&] { result = object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
+    EXPECT_EQ(result, 0);
+    power.Enable = home.Execute = move.Execute = false;
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s));
+    const int stands_at = axis.status.position;
+    EXPECT_LT(stands_at, 2000);
+    plc.run(100ms);
+    EXPECT_EQ(axis.status.position, stands_at);
+
+    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
+    const int program = plc.program(2, [&] { plc.call(reset); });
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
+    plc.end_program(program);
+    power.Enable = true;
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << "error " << power.ErrorID;
+    home.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+    move_to(700);
+    EXPECT_EQ(axis.status.position, 700);
 }
 
 } // namespace
