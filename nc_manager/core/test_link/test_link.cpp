@@ -126,10 +126,10 @@ void nclink_cmd_tst(global_block& manager)
     }
     control.busy = 1;
     head.post_status = postIdleMessage(manager, idle_job::link_command);
-    if (head.post_status != 0) {
-        head.post_error = test_status::not_posted;
+    const bool posted = head.post_status == 0;
+    head.post_error = posted ? uint16_t{0} : test_status::not_posted;
+    if (!posted)
         control.busy = 0;
-    }
 }
 
 void nclink_cmd_exe(global_block& manager)

@@ -81,6 +81,12 @@ nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const n
 /// nothing is reserved.
 bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
 
+/// Gives a recorder back that the trace holds.
+void release_recorder(const global_block& manager, mutrc_obj_rec& recorder, bool clear_status);
+
+/// The recorder's node is to be started again: that waits for the end of the trace, and needs the lock then.
+bool restart_waits(const nc_object& object);
+
 /// Reads the recordings and stores them. `rebuild` = the recorders are not known any more.
 void rzt_cmd_mutrc_upload(global_block& manager, multi_axis_trace& trace, bool rebuild);
 
