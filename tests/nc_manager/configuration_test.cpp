@@ -6,6 +6,7 @@
 #include "axis_structure.h"
 #include "bench/controller.h"
 #include "core/startup/platform_functions.h"
+#include "support/damaged_data.h"
 #include "support/drive_network.h"
 
 #include <gtest/gtest.h>
@@ -330,22 +331,6 @@ TEST(Deployment, TakesTheAxesOfTheCncSoftware)
     EXPECT_EQ(std::string_view(reader.summary.deployment[0].interface_name), "EMU");
     EXPECT_EQ(std::string_view(reader.summary.deployment[1].name), "e");
     EXPECT_TRUE(reader.log().empty());
-}
-
-/// Damages a text in one to four places: other bytes, missing or doubled pieces, an early end.
-std::string damaged(std::string text, std::mt19937& random)
-{
-    const auto below = [&](size_t limit) { return limit == 0 ? 0 : random() % limit; };
-    for (size_t count = 1 + below(4); count != 0 && !text.empty(); --count) {
-        const size_t at = below(text.size());
-        switch (below(4)) {
-        case 0: text[at] = static_cast<char>(random()); break;
-        case 1: text.erase(at, 1 + below(20)); break;
-        case 2: text.insert(at, text.substr(below(text.size()), below(40))); break;
-        default: text.resize(at); break;
-        }
-    }
-    return text;
 }
 
 TEST(Configuration, SurvivesDamagedModules)

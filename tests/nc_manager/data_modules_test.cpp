@@ -12,6 +12,7 @@
 #include "init_parameter_module.h"
 #include "managed_drive.h"
 #include "parameter_ids.h"
+#include "support/damaged_data.h"
 #include "support/drive_network.h"
 
 #include <gtest/gtest.h>
@@ -131,6 +132,33 @@ TEST_F(InitParameters, AreCheckedBeforeTheyAreCopied)
         EXPECT_EQ(error.number, test.number);
         EXPECT_EQ(error.info, test.info);
     }
+}
+
+TEST_F(InitParameters, LeaveTheStructureBoundToItsObject)
+{
+    const nc_user_head head = axis.head;
+    load(block(0, std::string(1228, 'x')) + std::string(4, 0));
+    EXPECT_EQ(manager.init_error.number, 0);
+    EXPECT_EQ(std::memcmp(&axis.head, &head, sizeof head), 0);
+    EXPECT_EQ(axis.object_link, &drive.axis_object);
+    EXPECT_NE(axis.limits.in_position_time, 0);
+}
+
+TEST_F(InitParameters, SurviveDamage)
+{
+    std::mt19937 random(41);
+    const std::string module =
+        bytes_of(header) + block(404, "abcd") + block(1100, std::string(100, 'x')) + std::string(4, 0);
+    const DRX40AXIS_typ neighbour = drive.virtual_axis();
+    for (int i = 0; i < 2000; ++i) {
+        const std::string text = test_support::damaged(module, random);
+        const std::vector<uint8_t> data(text.begin(), text.end()); // nothing can be read behind it
+        nc_err_rec error{};
+        const bool refused = enter_initpar_dat(manager, drive.axis_object, error,
+                                               {data.data(), static_cast<uint32_t>(data.size())}, "start");
+        ASSERT_EQ(refused, error.number != 0);
+    }
+    EXPECT_EQ(std::memcmp(&neighbour, &drive.virtual_axis(), sizeof neighbour), 0);
 }
 
 // Texts
@@ -325,6 +353,22 @@ TEST(ParameterTable, TellsWhatIsWrong)
         EXPECT_EQ(result, table_reading::error);
         EXPECT_EQ(table.error.number, test.number);
         EXPECT_EQ(table.error.info, test.info);
+    }
+}
+
+TEST(ParameterTable, SurvivesDamage)
+{
+    std::mt19937 random(42);
+    const std::string good = R"(<DraxisParameters><Group Name="Motor"><Parameter ID="976" Value="4" /></Group>
+        <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" /></DraxisParameters>)";
+    for (int i = 0; i < 2000; ++i) {
+        const std::string text = test_support::damaged(good, random);
+        const std::vector<char> exact(text.begin(), text.end());
+        drive_parameter_reader reader{.text = exact.data(), .length = static_cast<uint32_t>(exact.size())};
+        nc_err_rec error{};
+        int parameters = 0;
+        while (rd_next_xml_drx_par(reader, error) == table_reading::parameter)
+            ASSERT_LT(++parameters, 20);
     }
 }
 

@@ -136,7 +136,7 @@ uint16_t urgent_action(const action_call& call)
     nc_object& object = call.object;
     channel_record& channel = call.node.channel_state[object.channel];
     prepare_urgent(call);
-    object.hprio_subject = call.subject;
+    object.hprio_subject = call.subject | (call.flags & caller::alternative_structure);
     queue_hprio_command(call.node, object);
     if (channel.hprio.pending > 1 || channel.running || !runs_in_nc_class(call))
         return action_status::accepted;

@@ -233,10 +233,8 @@ void end_setup_stop(const nc_object& object)
 {
     if (object.axis_record->identification_running)
         return;
-    for (const bool alternative : {false, true}) {
-        axis_setup& setup = setup_structure(object, alternative).setup;
-        if (setup.kind != ncSTOP)
-            continue;
+    axis_setup& setup = setup_structure(object, object.hprio_subject & setup_in_alternative_structure).setup;
+    if (setup.kind == ncSTOP) {
         setup.active = 0;
         setup.kind = 0;
     }

@@ -8,6 +8,7 @@
 #include "error_numbers.h"
 #include "init_parameter_module.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace nc_manager
@@ -25,6 +26,22 @@ bool read_record(const module_data& module, uint32_t offset, Record& record)
         return false;
     std::memcpy(&record, module.data + offset, sizeof record);
     return true;
+}
+
+/// The head and the second link bind a structure to its object: they stay, whatever a module holds.
+void copy_block(uint8_t* structure, uint32_t offset, const uint8_t* data, uint32_t length)
+{
+    constexpr uint32_t link = offsetof(DRX40AXIS_typ, object_link);
+    constexpr struct
+    {
+        uint32_t begin, end;
+    } parameters[] = {{sizeof(nc_user_head), link}, {link + sizeof(nc_object*), sizeof(DRX40AXIS_typ)}};
+    for (const auto& part : parameters) {
+        const uint32_t begin = std::max(offset, part.begin);
+        const uint32_t end = std::min(offset + length, part.end);
+        if (begin < end)
+            std::memcpy(structure + begin, data + (begin - offset), end - begin);
+    }
 }
 
 void report(global_block& manager, nc_object& object, const nc_err_rec& error)
@@ -145,7 +162,7 @@ bool enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_re
         const uint32_t data = offset + sizeof block;
         if (block.offset + block.length > structure_size || block.length > module.length - data)
             return refuse(error::init_module_block_invalid, offset);
-        std::memcpy(structure + block.offset, module.data + data, block.length);
+        copy_block(structure, block.offset, module.data + data, block.length);
         offset = data + block.length;
     }
 }
