@@ -351,6 +351,47 @@ TEST(Stepper, MakesUpForLostStepsWithItsPositionController)
     EXPECT_NEAR(drive.read(parid::position_controller_actual_position).i4(), 500, 1);
 }
 
+/// Steps and increments that do not fit into 16 bits; the encoder's counter begins anew on the way.
+TEST(Stepper, CountsFurtherWithItsLongVariables)
+{
+    constexpr uint32_t start = 0xFFFFFFF0;
+    EmulatedDriveBench drive({.hardware = "gAxis1_HW", .start = false});
+    drive.plc.variable<AX_HwPv>("gAxis1_HW") = {.EncIf1_Typ = ncPXC_ENC32,
+                                                .DrvIf_Typ = ncPXC_SM32,
+                                                .DiDoIf_Typ = ncPXC_DIDO,
+                                                .EncIf1_PvName = "encoder",
+                                                .DrvIf_PvName = "drive",
+                                                .DiDoIf_PvName = "inputs"};
+    auto& encoder = drive.plc.variable<pxc_encif32_pv>("encoder");
+    auto& output = drive.plc.variable<pxc_drvif32_pv>("drive");
+    auto& inputs = drive.plc.variable<pxc_didoif_pv>("inputs");
+    encoder.counter = start;
+    ASSERT_EQ(drive.start(), 0);
+    drive.before_cycle = [&] { // one step is one increment
+        output.life_sign = ++encoder.life_sign;
+        std::memset(inputs.life_sign, encoder.life_sign, sizeof inputs.life_sign);
+        output.drive_ok = encoder.status = inputs.drive_ready = 1;
+        encoder.time_stamp = static_cast<uint16_t>(drive.system_time);
+        encoder.counter = start + static_cast<uint32_t>(output.set_value);
+    };
+    for (const auto& [par_id, value] : {std::pair<uint16_t, double>{parid::lag_error_stop, 1000},
+                                        {parid::stepper_steps_per_motor_rev, 500},
+                                        {parid::stepper_units_per_motor_revs, 500},
+                                        {parid::digital_inputs_ignore_limit_switch, 1},
+                                        {parid::input_quickstop_enable, 0},
+                                        {parid::move_speed_positive, 20000},
+                                        {parid::system_change_boot_state, 24},
+                                        {parid::controller_command, 258}})
+        EXPECT_EQ(drive.write(par_id, value).error(), 0) << par_id;
+    drive.cycle(3);
+    drive.write(parid::start_homing, {0, 0, 0});
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {70000, 0}).error(), 0);
+    drive.cycle(300);
+    EXPECT_EQ(output.set_value, 70000);
+    EXPECT_EQ(drive.read(parid::position_controller_actual_position).i4(), 70000);
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);

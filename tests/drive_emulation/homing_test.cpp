@@ -206,6 +206,29 @@ TEST(Homing, TakesThePositionOfAnAbsoluteEncoder)
               1U); // range shorter than the track
 }
 
+/// The encoder shows the same position again after 64 revolutions of 1024 units.
+TEST(Homing, BringsAnAbsolutePositionBetweenTheSoftwareEnds)
+{
+    struct Case
+    {
+        uint16_t counter;
+        int32_t reference;
+        int32_t position;
+    };
+    for (const Case& c : {Case{10000, 500, 10500}, Case{60000, 500, -5036}, Case{10000, 30000, -25536}}) {
+        SCOPED_TRACE(c.counter);
+        HardwareBench drive(servo, [&](auto& bench) { bench.encoder.counter = c.counter; });
+        drive.write(parid::encoder1_increments_per_rev, 1024);
+        drive.write(parid::encoder_units_per_load_revs, 1024);
+        drive.write(parid::encoder1_absolute_measuring_range, 64);
+        drive.write(parid::software_end_positive, 20000);
+        drive.write(parid::software_end_negative, -20000);
+        EXPECT_EQ(drive.write(parid::start_homing, {double(c.reference), 133, 0}).error(), 0);
+        EXPECT_EQ(drive.read(parid::position_controller_actual_position).i4(), c.position);
+        EXPECT_TRUE(drive.status() & drive_status::HOMED);
+    }
+}
+
 TEST(Homing, GivesUpWithoutASwitch)
 {
     Track track(500);
