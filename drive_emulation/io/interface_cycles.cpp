@@ -199,7 +199,9 @@ void pxc_cyc_DrvIf(pxc_axis& axis)
     }
     *interface.time_stamp =
         static_cast<uint16_t>(pxc.sys_time + static_cast<uint32_t>(axis.output.output_delay));
-    *interface.brake = static_cast<uint8_t>(axis.brake.output);
+    // A simulated controller must not release the brake of a real motor, which nothing else holds.
+    if (!axis.simulation.active)
+        *interface.brake = static_cast<uint8_t>(axis.brake.output);
     interface.last_life_sign = *interface.life_sign;
 }
 

@@ -24,7 +24,10 @@ void leave_simulation(pxc_axis& axis)
     simulation_state& simulation = axis.simulation;
     simulation.active = false;
     axis.output.stepper = simulation.stepper;
+    axis.output.set_position = simulation.set_position;
     axis.output.step_counter = simulation.step_counter;
+    if (axis.interfaces.drive.brake != nullptr)
+        axis.brake.output = *axis.interfaces.drive.brake;
     enc_simu_off(axis, axis.encoder[0]);
     if (axis.interfaces.encoder[0].life_sign == nullptr)
         axis.encoder[0].error = axis.encoder[0].not_ready = 0;
@@ -71,6 +74,7 @@ void ctrl_init_sim_on(pxc_axis& axis)
 {
     encod_rec& encoder = axis.encoder[0];
     axis.simulation.stepper = axis.output.stepper;
+    axis.simulation.set_position = axis.output.set_position;
     axis.simulation.step_counter = axis.output.step_counter;
     axis.output.last_step_counter = axis.output.step_counter;
     enc_simu_on(axis, encoder);

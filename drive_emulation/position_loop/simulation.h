@@ -13,9 +13,12 @@ namespace drive_emulation
 struct simulation_state
 {
     bool active;
-    bool only;                ///< the axis has no hardware variable
-    uint32_t permanent;       ///< 1 or 2: kind of the permanent simulation, 0 = none
-    stepper_position stepper; ///< of the real output, given back at the end
+    bool only;          ///< the axis has no hardware variable
+    uint32_t permanent; ///< 1 or 2: kind of the permanent simulation, 0 = none
+
+    // Of the real output, given back at the end: the motor has not moved.
+    stepper_position stepper;
+    axis_position set_position;
     int32_t step_counter;
 };
 

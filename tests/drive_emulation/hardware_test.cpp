@@ -392,6 +392,31 @@ TEST(Stepper, CountsFurtherWithItsLongVariables)
     EXPECT_FALSE(drive.status() & drive_status::ERROR);
 }
 
+TEST(Stepper, StaysWhereItIsDuringASimulation)
+{
+    StepperOnParameter drive(200, 200, 1);
+    drive.go_to(130);
+    drive.cycle(5);
+    EXPECT_EQ(drive.drive16.set_value, 130);
+    drive.command(parid::controller_power_off);
+    drive.cycle(2);
+    EXPECT_EQ(drive.write(parid::simulation_command, 258).error(), 0);
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    drive.cycle(3);
+    drive.write(parid::start_homing, {0, 0, 0});
+    EXPECT_EQ(drive.write(parid::start_absolute_move, {5000, 0}).error(), 0);
+    drive.cycle(50);
+    EXPECT_EQ(drive.set_position(), 5000);
+    drive.command(parid::controller_power_off);
+    drive.cycle(2);
+    EXPECT_EQ(drive.write(parid::simulation_command, 259).error(), 0);
+    for (int k = 0; k < 30; k++, drive.cycle())
+        EXPECT_EQ(drive.drive16.set_value, 130) << "cycle " << k;
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    drive.cycle(5);
+    EXPECT_EQ(drive.drive16.set_value, 130);
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);
@@ -547,6 +572,26 @@ TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)
     drive.write(parid::controller_command, 259);
     EXPECT_EQ(drive.drive16.brake, 0);
     EXPECT_NEAR(cycles_until(false), 8, 1); // the controller holds the axis until then
+}
+
+TEST(HoldingBrake, StaysEngagedDuringASimulation)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+    drive.write(parid::motor_holding_brake_mode, 77);
+    drive.write(parid::simulation_command, 258);
+    drive.write(parid::controller_command, 258);
+    drive.cycle(100);
+    EXPECT_TRUE(drive.status() & drive_status::CONTROLLER_ON);
+    EXPECT_TRUE(drive.status() & drive_status::BRAKE_RELEASED);
+    EXPECT_EQ(drive.drive16.brake, 0);
+    drive.write(parid::controller_command, 259);
+    drive.cycle(100);
+    drive.write(parid::motor_holding_brake_command, 259);
+    EXPECT_EQ(drive.write(parid::simulation_command, 259).error(), 0);
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.brake, 0);
+    EXPECT_FALSE(drive.status() & drive_status::BRAKE_RELEASED);
 }
 
 /// The position loop computes the same numbers on controllers of different make.
