@@ -31,6 +31,14 @@ bool lag_error_stops(pxc_axis& axis)
     return true;
 }
 
+/// Such a stepper is where its steps are, also when the position loop does not move it.
+bool runs_without_encoder(const pxc_axis& axis)
+{
+    const uint16_t type = axis.interfaces.drive.type;
+    return (type == ncPXC_SM16 || type == ncPXC_SM32) &&
+           axis.loop.actual_par_id == parid::position_controller_set_position;
+}
+
 /// The part of a controller's work that begins anew when the axis takes its actual position.
 void restart_controller(pxc_axis& axis)
 {
@@ -86,11 +94,17 @@ void lreg_cycle_loop_active(pxc_axis& axis)
 void copy_act_to_set(pxc_axis& axis)
 {
     position_loop& loop = axis.loop;
+    output_stage& output = axis.output;
+    if (runs_without_encoder(axis)) {
+        loop.actual_position = output.set_position;
+        advance(loop.actual_position, *output.offset_source);
+    } else {
+        output.zero_offset = loop.actual_position - output.set_position;
+    }
     loop.set_position = loop.actual_position;
     loop.set_speed = loop.actual_speed;
     loop.lag_error = 0;
     input_set_position(axis) = loop.actual_position;
-    axis.output.zero_offset = loop.actual_position - axis.output.set_position;
 }
 
 void take_actual_position(pxc_axis& axis)

@@ -417,6 +417,36 @@ TEST(Stepper, StaysWhereItIsDuringASimulation)
     EXPECT_EQ(drive.drive16.set_value, 130);
 }
 
+/// Without an encoder the axis is where its steps are, also after a stop that the position loop does not follow.
+TEST(Stepper, KeepsItsPositionOnTheRampOfItsOutput)
+{
+    constexpr int output_ramp = 4, power_off = 5;
+    for (int reaction : {output_ramp, power_off}) {
+        HardwareBench drive(stepper);
+        for (const auto& [par_id, value] :
+             {std::pair<uint16_t, double>{parid::stepper_steps_per_motor_rev, 500},
+              {parid::stepper_units_per_motor_revs, 500},
+              {parid::position_total_delay_time, 0.0625},
+              {parid::position_prediction_time, 0.046875},
+              {parid::position_controller_encoder_position_parid, parid::position_controller_set_position},
+              {parid::digital_inputs_ignore_limit_switch, 1},
+              {parid::max_deceleration_positive, 50000},
+              {parid::move_deceleration_positive, 50000},
+              {parid::controller_command, 258}})
+            EXPECT_EQ(drive.write(par_id, value).error(), 0) << par_id;
+        drive.cycle(3);
+        drive.write(parid::start_homing, {0, 0, 0});
+        EXPECT_EQ(drive.write(parid::start_positive_move, {10000, 0}).error(), 0);
+        drive.cycle(40);
+        const int before = drive.set_position();
+        drive.write(parid::error_reaction, reaction);
+        drive.cycle(40);
+        EXPECT_FALSE(drive.status() & (drive_status::CONTROLLER_ON | drive_status::MOVING));
+        EXPECT_GT(drive.set_position(), before + (reaction == output_ramp ? 500 : 0));
+        EXPECT_NEAR(drive.set_position(), drive.drive16.set_value, 1);
+    }
+}
+
 TEST(Stepper, ShowsBoostAndStandstill)
 {
     StepperOnParameter drive(200, 200, 1);
