@@ -104,6 +104,27 @@ TEST_F(AcyclicChannel, AnswersWithTheErrorOfTheDrive)
     EXPECT_EQ(error.info, 9u);
 }
 
+TEST_F(AcyclicChannel, ShortAnswersEndWithZeros)
+{
+    uint32_t length = 8;
+    drive.plc.program(1, [&] {
+        if (!mailbox.pending)
+            return;
+        mailbox.response = mailbox.request;
+        std::memset(mailbox.response.data, 'x', 8);
+        mailbox.response_length = acyclic_head_size + length;
+        mailbox.pending = 0;
+        mailbox.ready = 1;
+    });
+    drive.plc.start();
+    char text[9] = "";
+    EXPECT_FALSE(acyc_read_data(drive.node, error, parid::boot_state, text, 8, 1, channel, 0));
+    EXPECT_STREQ(text, "xxxxxxxx");
+    length = 3;
+    EXPECT_FALSE(acyc_read_data(drive.node, error, parid::boot_state, text, 8, 1, channel, 0));
+    EXPECT_STREQ(text, "xxx");
+}
+
 TEST_F(AcyclicChannel, RefusesWhileTheMailboxIsFull)
 {
     mailbox.pending = 1;

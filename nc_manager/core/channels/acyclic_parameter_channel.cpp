@@ -36,8 +36,13 @@ uint32_t send_frame(drive_node& node, uint32_t handle, uint8_t channel, acyc_par
 uint32_t receive_frame(drive_node& node, uint8_t channel, acyc_par_frame& frame, uint16_t size)
 {
     uint32_t length = 0;
-    return is_virtual(node) ? PXC_AcycRead(node, channel, &frame, size, length)
-                            : node.powerlink->plAcycRead(node.node_channel, &frame, size, &length);
+    const uint32_t status = is_virtual(node)
+                                ? PXC_AcycRead(node, channel, &frame, size, length)
+                                : node.powerlink->plAcycRead(node.node_channel, &frame, size, &length);
+    // Behind a short answer still stands the one before it.
+    if (status == 0 && length >= acyclic_head_size && length < size)
+        std::memset(reinterpret_cast<uint8_t*>(&frame) + length, 0, size - length);
+    return status;
 }
 
 void fill_head(acyc_par_frame& frame, uint8_t sequence, uint8_t type, uint8_t channel, uint16_t par_id)
