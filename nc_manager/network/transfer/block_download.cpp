@@ -93,8 +93,8 @@ bool download_sequence(const module_request& request, const ParDataObjRequest& s
     for (uint32_t i = 0; i < source.count(); ++i) {
         const uint16_t par_id = source.par_id(i);
         if (reserved_for_library(par_id) && !library_caller) {
-            constexpr uint32_t in_sequence = 2;
-            return request.refuse(error::parameter_reserved_for_library, in_sequence, par_id);
+            return request.refuse(error::parameter_reserved_for_library, reserved_request::of_sequence,
+                                  par_id);
         }
         converted_entry entry;
         if (const uint16_t number = source.convert(i, entry))

@@ -13,8 +13,9 @@ table_reading TableParameters::next(nc_err_rec& error)
     while (result == table_reading::parameter && node_.operating_system.version < reader_.version_from)
         result = rd_next_xml_drx_par(reader_, error);
     if (result == table_reading::parameter && reserved_for_library(par_id()) && !library_caller_) {
-        constexpr uint32_t in_table = 3;
-        error = {.par_id = par_id(), .number = error::parameter_reserved_for_library, .info = in_table};
+        error = {.par_id = par_id(),
+                 .number = error::parameter_reserved_for_library,
+                 .info = reserved_request::of_table};
         return table_reading::error;
     }
     return result;
