@@ -394,7 +394,7 @@ TEST_F(ModuleTrace, ExcludesTheMultiAxisTrace)
     EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
 }
 
-TEST(TracesOnTheBus, TheNetworkTraceBecomesAModule)
+TEST(NetworkTraceOnTheBus, BecomesAModule)
 {
     Controller plc;
     plc.bus("IF1", 2ms).drive(3);
@@ -421,39 +421,64 @@ TEST(TracesOnTheBus, TheNetworkTraceBecomesAModule)
     EXPECT_THAT(bytes(88 + 16, 10), testing::ElementsAre(0, 0x80, 0x30, 0, 0x40, 0x52, 1, 0, 1, 0));
 }
 
-/// A drive on the bus drops out while it records: its recorder is given back, the others end.
-TEST(TracesOnTheBus, ALostDriveEndsTheTrace)
+struct TracesOnTheBus : testing::Test
 {
     Controller plc;
     PlkBus& bus = plc.bus("IF1", 1ms);
     std::vector<DRX40AXIS_typ*> axes;
-    for (uint16_t node = 1; node <= 2; ++node) {
-        SimulatedDrive& drive = bus.drive(node);
-        drive.set<uint8_t>(parid::trace_status, 2);
-        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+    MultiAxTrace* trace = nullptr;
+
+    void start(uint8_t recorder_status)
+    {
+        for (uint16_t node = 1; node <= 2; ++node) {
+            bus.drive(node).set<uint8_t>(parid::trace_status, recorder_status);
+            axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node));
+        }
+        plc.load({"DRX40MAN"});
+        plc.start();
+        ASSERT_TRUE(plc.run_until(
+            [&] { return axes[0]->network.initialised != 0 && axes[1]->network.initialised != 0; }, 60s));
+        trace = plc.nc<MultiAxTrace>(0x8000, 1, nc_object_type::multi_axis_trace, 1);
+        trace->config = {.tracing_time = 1, .sampling_time = 0.001f};
+        for (unsigned i = 0; i < 2; ++i)
+            trace->config.channel[i] = {&axes[i]->head, position};
     }
-    plc.load({"DRX40MAN"});
-    plc.start();
-    ASSERT_TRUE(plc.run_until(
-        [&] { return axes[0]->network.initialised != 0 && axes[1]->network.initialised != 0; }, 60s));
-    auto& trace = *plc.nc<MultiAxTrace>(0x8000, 1, nc_object_type::multi_axis_trace, 1);
-    trace.config = {.tracing_time = 1, .sampling_time = 0.001f};
-    trace.config.channel[0] = {&axes[0]->head, position};
-    trace.config.channel[1] = {&axes[1]->head, position};
-    const auto act = [&](uint16_t action) {
-        nc_object* object = trace.head.nc_object;
+    uint16_t act(uint16_t action) const
+    {
+        nc_object* object = trace->head.nc_object;
         return object->action_table->ncaction_hw(object, ncTRACE, action);
-    };
+    }
+};
+
+TEST_F(TracesOnTheBus, RecordingsAreJoined)
+{
+    const std::string recording[2] = {std::string(1000, 'a'), std::string(252, 'b')};
+    for (uint16_t node = 1; node <= 2; ++node)
+        bus.drive(node).block(parid::trace_data) = recording[node - 1];
+    start(1);
+    std::strcpy(trace->save.name, "joined");
+    std::strcpy(trace->save.device, "USER");
+    trace->save.storage_kind = storage_kind::file;
+    ASSERT_EQ(act(ncSTART_AND_SAVE), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return trace->save.done || trace->save.error; }, 10s));
+    EXPECT_EQ(plc.files().read("joined.bin").substr(144), recording[0] + recording[1])
+        << trace->message.shown.number;
+}
+
+/// A drive drops out while it records: its recorder is given back, the others end.
+TEST_F(TracesOnTheBus, ALostDriveEndsTheTrace)
+{
+    start(2);
     ASSERT_EQ(act(ncSTART), action_status::accepted);
-    ASSERT_TRUE(plc.run_until([&] { return trace.status == 2; }, 5s));
+    ASSERT_TRUE(plc.run_until([this] { return trace->status == 2; }, 5s));
     bus.drive(2).power_off();
     plc.run(5s);
     EXPECT_GE(bus.drive(1).written(parid::trace_command), 3) << "stop, start and stop again";
     bus.drive(1).set<uint8_t>(parid::trace_status, 1);
-    ASSERT_TRUE(plc.run_until([&] { return trace.status <= 1; }, 5s));
-    EXPECT_NE(trace.message.errors, 0);
+    ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
+    EXPECT_NE(trace->message.errors, 0);
     bus.drive(2).power_on();
-    EXPECT_TRUE(plc.run_until([&] { return axes[1]->network.initialised != 0; }, 60s));
+    EXPECT_TRUE(plc.run_until([this] { return axes[1]->network.initialised != 0; }, 60s));
 }
 
 } // namespace
