@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
-#include <llvm/Support/ErrorHandling.h>
-#include <new>
 
 // What the linker makes of the heap's own names in a module.
 extern "C" {
@@ -108,12 +106,6 @@ void* reallocate(void* block, uint32_t size)
 }
 
 } // namespace
-
-/// Without memory, LLVM's containers end the process; here they throw like those of the C++ library.
-[[maybe_unused]] const bool containers_throw = [] {
-    llvm::install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
-    return true;
-}();
 
 struct _reent; // the C library's state for a task, not needed here
 

@@ -113,6 +113,7 @@ private:
     std::unique_ptr<SetterResult> spareResult_; ///< most setters answer at once
     llvm::SmallVector<GetterCall, 4> asyncGetters_;
 
+    static constexpr unsigned long publishInterval = 500; ///< ms between the starts of two passes
     std::vector<std::unique_ptr<Publisher>> publishers_;
     unsigned publishIndex_ = 0;   ///< the next one in the pass that goes on
     unsigned long passStart_ = 0; ///< ms

@@ -11,8 +11,6 @@ namespace vorta::View
 namespace
 {
 
-constexpr unsigned long publish_interval = 500; ///< ms between the starts of two passes
-
 // What one client can make the server keep: publications, and calls that answer later.
 constexpr size_t most_kept = 1000;                       ///< of each kind
 constexpr size_t most_kept_parameters = 4 * 1024 * 1024; ///< bytes, of all together
@@ -174,7 +172,7 @@ bool Session::isPassDue_()
         return false;
     if (publishers_.empty())
         publishIndex_ = 0;
-    return !publishers_.empty() && (publishIndex_ > 0 || clock_ms() - passStart_ >= publish_interval);
+    return !publishers_.empty() && (publishIndex_ > 0 || clock_ms() - passStart_ >= publishInterval);
 }
 
 /// Goes on with the pass up to the next publication that has something to tell.
