@@ -51,6 +51,8 @@ void enter(global_block& manager, Header& header, const nc_net_trace_rec& record
     nc_net_trace_rec& place = ring[header.write_index];
     place = record;
     trace.last_entry_time = record.time;
+    if (trace.startup_entry == &place)
+        trace.startup_entry = nullptr; // overwritten: nobody may mark it any more
 
     if (++header.write_index >= trace.capacity) {
         header.write_index = header.keep_index;
