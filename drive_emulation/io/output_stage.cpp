@@ -5,7 +5,6 @@
 
 #include "axis_state.h"
 #include "error_numbers.h"
-#include "parameter_ids.h"
 #include "position_loop/actual_position.h"
 
 namespace drive_emulation
@@ -13,9 +12,6 @@ namespace drive_emulation
 
 namespace
 {
-
-constexpr int32_t largest_output = 32767;
-constexpr uint32_t largest_u4 = 0x7FFFFFFF;
 
 int32_t round_half_away(float value) { return truncate(value < 0 ? value - 0.5F : value + 0.5F); }
 
@@ -282,9 +278,14 @@ void simulate_pos(pxc_axis& axis, float distance)
     }
 }
 
+int32_t default_output_delay()
+{
+    constexpr uint32_t cycles = 5;
+    return static_cast<int32_t>(cycles * pxc.tc_cycle_time_us);
+}
+
 void pxc_init_lreg_first(pxc_axis& axis)
 {
-    constexpr uint32_t default_delay_cycles = 5;
     constexpr float default_max_velocity = 100000.0F;
 
     output_stage& output = axis.output;
@@ -293,7 +294,7 @@ void pxc_init_lreg_first(pxc_axis& axis)
     axis.controller.phase = controller_phase::off;
     axis.controller.drive_ready = drive_status::DRIVE_READY;
     output.max_velocity = default_max_velocity;
-    output.servo_scale = static_cast<float>(largest_output) / default_max_velocity;
+    output.servo_scale = largest_output / default_max_velocity;
     output.ramp_armed = true;
     output.rotation = 1;
     output.feed_forward_share = stepper_with_controller ? 0.0F : 1.0F;
@@ -303,202 +304,9 @@ void pxc_init_lreg_first(pxc_axis& axis)
     output.steps_per_revolution = output.load_units = output.motor_revolutions = 1;
     output.steps_per_unit = output.units_per_revolution = 1.0F;
     output.whole_units_per_revolution = 1;
-    output.output_delay = static_cast<int32_t>(default_delay_cycles * pxc.tc_cycle_time_us);
+    output.output_delay = default_output_delay();
     if (type != ncPXC_SIM)
         read_dig_input(axis);
-}
-
-namespace
-{
-
-// --- Parameters ---
-
-void pxc_wr_servo_max_output(pxc_axis& axis, const parid_frame* frame)
-{
-    const float velocity = frame->r4();
-    if (check_finite(velocity))
-        return;
-    if (velocity <= epsilon) {
-        write_error_resp(error::value_not_allowed);
-        return;
-    }
-    axis.output.max_velocity = velocity;
-    axis.output.servo_scale = static_cast<float>(largest_output) / velocity;
-}
-
-void set_counter_range(pxc_axis& axis, encod_rec& encoder, uint32_t range)
-{
-    encoder.counter_range = range;
-    pxc_calc_parameter_EncIf(axis, encoder);
-}
-
-void pxc_wr_enc_measurement_length(pxc_axis& axis, const parid_frame* frame)
-{
-    set_counter_range(axis, axis.encoder[0], frame->u4());
-}
-
-void pxc_wr_enc2_measurement_length(pxc_axis& axis, const parid_frame* frame)
-{
-    set_counter_range(axis, axis.encoder[1], frame->u4());
-}
-
-void pxc_wr_drive_if(pxc_axis& axis, const parid_frame* frame)
-{
-    output_stage& output = axis.output;
-    const uint32_t value = frame->u4();
-    if (check_range_ui4(value, 1, largest_u4))
-        return;
-    switch (frame->par_id) {
-    case parid::stepper_steps_per_motor_rev: output.steps_per_revolution = value; break;
-    case parid::stepper_units_per_motor_revs: output.load_units = value; break;
-    default: output.motor_revolutions = value;
-    }
-    const auto units = static_cast<float>(output.load_units);
-    const auto revolutions = static_cast<float>(output.motor_revolutions);
-    output.steps_per_unit = static_cast<float>(output.steps_per_revolution) * revolutions / units;
-    output.units_per_revolution = units / revolutions;
-    output.whole_units_per_revolution = static_cast<int32_t>(output.load_units / output.motor_revolutions);
-    output.units_remainder = static_cast<int32_t>(output.load_units % output.motor_revolutions);
-    output.scaling_changes++;
-    // A rest counted in the old revolutions means nothing in the new ones.
-    for (stepper_position* stepper : {&output.stepper, &axis.simulation.stepper}) {
-        stepper->remainder = 0;
-        stepper->output.fraction = 0;
-    }
-}
-
-void cmParId_PARID_SETPOS_OUT_DELAY_US(pxc_axis& axis, const parid_frame* frame)
-{
-    constexpr uint32_t default_delay_cycles = 5;
-    const int32_t delay = frame->i4();
-    axis.output.output_delay =
-        delay < 0 ? static_cast<int32_t>(default_delay_cycles * pxc.tc_cycle_time_us) : delay;
-}
-
-/// Mode 1: the steps follow encoder 1's position without an offset of their own.
-void pxc_wr_drive_mode(pxc_axis& axis, const parid_frame* frame)
-{
-    output_stage& output = axis.output;
-    const uint32_t mode = frame->u4();
-    if (mode > 1) {
-        write_error_resp(error::value_not_allowed);
-        return;
-    }
-    const uint16_t type = axis.interfaces.drive.type;
-    const bool open_loop_stepper = type == ncPXC_SM16 || type == ncPXC_SM32;
-    if (!open_loop_stepper || output.drive_mode != 0) {
-        write_error_resp(error::drive_mode_not_changeable);
-        return;
-    }
-    if (mode == 1) {
-        output.drive_mode = 1;
-        output.write_output = WriteOutputSmOhneOffset;
-        output.offset_source = &axis.encoder[0].offset;
-    }
-}
-
-/// Parameters that the maker of a drive sets.
-void oem_wr_para(pxc_axis& axis, const parid_frame* frame)
-{
-    constexpr float longest_brake_delay = 1.0F;
-    constexpr uint32_t reversed = 255;
-    switch (frame->par_id) {
-    case parid::motor_holding_brake_engaging_delay:
-        if (!check_range_fl(frame->r4(), 0, longest_brake_delay))
-            axis.brake.engaging_delay = frame->r4();
-        break;
-    case parid::motor_holding_brake_release_delay:
-        if (!check_range_fl(frame->r4(), 0, longest_brake_delay))
-            axis.brake.release_delay = frame->r4();
-        break;
-    case parid::motor_rotational_direction_current:
-        if (frame->u4() != 0 && frame->u4() != reversed) {
-            write_error_resp(error::value_not_allowed);
-            break;
-        }
-        axis.output.rotation_code = frame->u4();
-        axis.output.rotation = frame->u4() == reversed ? -1 : 1;
-        break;
-    default: write_error_resp(error::parameter_unknown);
-    }
-}
-
-void ios_wr_scale_encod_incr(pxc_axis& axis, const parid_frame* frame)
-{
-    enc_set_inc(axis, axis.encoder[0], frame->u4());
-}
-
-void ios_wr_scale_encod2_incr(pxc_axis& axis, const parid_frame* frame)
-{
-    enc_set_inc(axis, axis.encoder[1], frame->u4());
-}
-
-void set_absolute_range(encod_rec& encoder, uint32_t revolutions)
-{
-    if (!check_range_ui4(revolutions, 1, largest_u4))
-        encoder.absolute_range = static_cast<int32_t>(revolutions);
-}
-
-void ios_wr_encod_range_rev(pxc_axis& axis, const parid_frame* frame)
-{
-    set_absolute_range(axis.encoder[0], frame->u4());
-}
-
-void ios_wr_encod2_range_rev(pxc_axis& axis, const parid_frame* frame)
-{
-    set_absolute_range(axis.encoder[1], frame->u4());
-}
-
-/// The emulated drive has no speed controller: its parameters are taken without effect.
-void wr_sctrl_kv(pxc_axis&, const parid_frame*) {}
-void wr_sctrl_tn(pxc_axis&, const parid_frame*) {}
-void wr_sctrl_ti_fil(pxc_axis&, const parid_frame*) {}
-void wr_axlim_dv_stop(pxc_axis&, const parid_frame*) {}
-
-void accept_only_zero(const parid_frame* frame)
-{
-    if (frame->u4() != 0)
-        write_error_resp(error::value_not_allowed);
-}
-
-void ctrl_wr_isq_filter_type(pxc_axis&, const parid_frame* frame) { accept_only_zero(frame); }
-
-void wr_axlim_dv_stop_mode(pxc_axis&, const parid_frame* frame) { accept_only_zero(frame); }
-
-} // namespace
-
-std::span<const parameter_binding> output_parameters()
-{
-    constexpr parameter_variable always_zero = constant(&zero_i4);
-    static constexpr parameter_binding rows[] = {
-        {parid::servo_velocity_at_max_output, AXIS(output.max_velocity), pxc_wr_servo_max_output},
-        {parid::encoder1_position_range, AXIS(encoder[0].counter_range), pxc_wr_enc_measurement_length},
-        {parid::encoder2_position_range, AXIS(encoder[1].counter_range), pxc_wr_enc2_measurement_length},
-        {parid::stepper_steps_per_motor_rev, AXIS(output.steps_per_revolution), pxc_wr_drive_if},
-        {parid::stepper_units_per_motor_revs, AXIS(output.load_units), pxc_wr_drive_if},
-        {parid::stepper_motor_revs, AXIS(output.motor_revolutions), pxc_wr_drive_if},
-        {parid::set_position_output_delay, AXIS(output.output_delay), cmParId_PARID_SETPOS_OUT_DELAY_US},
-        {parid::drive_mode, AXIS(output.drive_mode), pxc_wr_drive_mode},
-
-        {parid::motor_holding_brake_engaging_delay, AXIS(brake.engaging_delay), oem_wr_para},
-        {parid::motor_holding_brake_release_delay, AXIS(brake.release_delay), oem_wr_para},
-        {parid::motor_rotational_direction_current, AXIS(output.rotation_code), oem_wr_para},
-
-        {parid::encoder1_increments_per_rev, AXIS(encoder[0].increments), ios_wr_scale_encod_incr},
-        {parid::encoder2_increments_per_rev, AXIS(encoder[1].increments), ios_wr_scale_encod2_incr},
-        {parid::encoder1_absolute_measuring_range, AXIS(encoder[0].absolute_range), ios_wr_encod_range_rev},
-        {parid::encoder2_absolute_measuring_range, AXIS(encoder[1].absolute_range), ios_wr_encod2_range_rev},
-
-        {parid::speed_gain, always_zero, wr_sctrl_kv},
-        {parid::speed_integral_time, always_zero, wr_sctrl_tn},
-        {parid::speed_filter_time, always_zero, wr_sctrl_ti_fil},
-        {parid::speed_error_stop, always_zero, wr_axlim_dv_stop},
-        {parid::speed_error_mode, always_zero, wr_axlim_dv_stop_mode},
-        {parid::current_filter1_type, always_zero, ctrl_wr_isq_filter_type},
-        {parid::current_filter2_type, always_zero, ctrl_wr_isq_filter_type},
-        {parid::current_filter3_type, always_zero, ctrl_wr_isq_filter_type},
-    };
-    return rows;
 }
 
 } // namespace drive_emulation

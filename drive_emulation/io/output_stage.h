@@ -11,6 +11,9 @@
 namespace drive_emulation
 {
 
+/// The set value of a servo amplifier at its highest speed.
+inline constexpr int32_t largest_output = 32767;
+
 /// Boost and standstill outputs of a stepper.
 enum class stepper_phase : uint8_t
 {
@@ -91,6 +94,8 @@ void LRegFunctionServo(pxc_axis& axis);
 /// Moves the simulated encoder 1 by a distance in units.
 void simulate_pos(pxc_axis& axis, float distance);
 void pxc_init_lreg_first(pxc_axis& axis);
+/// us, of the set values on their way through the output module.
+int32_t default_output_delay();
 
 std::span<const parameter_binding> output_parameters();
 
