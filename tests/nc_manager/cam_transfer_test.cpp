@@ -1,11 +1,14 @@
 #include "core/commands/cam_transfer.h"
+#include "core/commands/command_reset.h"
 #include "core/commands/module_commands.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
+#include "network/drive_startup/net_phase.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>
 #include <numeric>
+#include <random>
 
 namespace nc_manager
 {
@@ -29,20 +32,25 @@ struct CamTransfer : testing::Test
         drive.axis().service.data_address = &request;
     }
 
+    void answer()
+    {
+        if (!mailbox.pending)
+            return;
+        frames.push_back(mailbox.request);
+        mailbox.response = mailbox.request;
+        if (refuse != 0) {
+            mailbox.response.par_id = par_id_of_error_answer;
+            std::memcpy(mailbox.response.data, &refuse, sizeof refuse);
+        }
+        mailbox.response_length = 10;
+        mailbox.pending = 0;
+        mailbox.ready = 1;
+    }
+
     void run_drive()
     {
         for (int i = 0; i < 20; ++i) {
-            if (mailbox.pending) {
-                frames.push_back(mailbox.request);
-                mailbox.response = mailbox.request;
-                if (refuse != 0) {
-                    mailbox.response.par_id = par_id_of_error_answer;
-                    std::memcpy(mailbox.response.data, &refuse, sizeof refuse);
-                }
-                mailbox.response_length = 10;
-                mailbox.pending = 0;
-                mailbox.ready = 1;
-            }
+            answer();
             drive.cycle();
         }
     }
@@ -105,6 +113,58 @@ TEST_F(CamTransfer, ASecondTransferOfTheChannelWaits)
     EXPECT_EQ(second.done, 1);
     ASSERT_EQ(frames.size(), 6u);
     EXPECT_EQ(frames[3].par_id, parid::cam_data_with_index);
+}
+
+/// Refusals, silence and restarts of the drive at any moment: each transfer ends, and its user is told how.
+TEST_F(CamTransfer, AlwaysEnds)
+{
+    std::mt19937 random(9);
+    const auto below = [&random](unsigned limit) { return random() % limit; };
+    ParDataObjRequest requests[2] = {request, request};
+    DRX40AXIS_typ* const axes[] = {&drive.axis(), &drive.virtual_axis()};
+    nc_object* const objects[] = {&drive.axis_object, &drive.virtual_axis_object};
+    drive.node.acyclic_timeout_us = 50;
+    for (int i = 0; i < 2; ++i) {
+        requests[i].done = 1;
+        axes[i]->service.data_address = &requests[i];
+    }
+    for (int round = 0; round < 300 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        bool restarts = below(4) == 0;
+        for (int cycle = 0; cycle < 60; ++cycle) {
+            if (cycle < 20 && below(5) == 0) {
+                const int which = below(2);
+                drive.act(ncCAM_DATA, ncDOWNLOAD, objects[which]);
+            }
+            refuse = below(8) == 0 ? 40 : 0;
+            if (below(4) != 0)
+                answer();
+            if (restarts && below(20) == 0) {
+                ResetCommandNcMod(drive.manager, drive.node);
+                while (TestCommandNcMod(drive.manager, drive.node)) {
+                    answer();
+                    drive.cycle();
+                }
+                forget_commands(drive.manager, drive.node);
+                set_net_phase(drive.node, 1);
+                set_net_phase(drive.node, 90);
+                restarts = false;
+            }
+            drive.cycle();
+        }
+        refuse = 0;
+        run_drive();
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(requests[i].done + requests[i].error, 1) << i;
+            EXPECT_EQ(objects[i]->axis_record->transfer.kind, transfer_kind::none);
+        }
+        EXPECT_EQ(drive.module_object.hprio_lock + drive.module_object.hprio_flags, 0);
+        EXPECT_EQ(drive.node.acyclic.lock + drive.node.multi.outstanding + drive.node.cam.running, 0);
+        while (drive.axis().message.errors + drive.virtual_axis().message.errors != 0)
+            for (nc_object* object : objects)
+                drive.act(ncMESSAGE, ncACKNOWLEDGE, object);
+    }
+    EXPECT_GT(frames.size(), 1000u);
 }
 
 TEST_F(CamTransfer, LeavesProfilesInModulesToTheIdleTask)

@@ -1,5 +1,6 @@
 #include "core/channels/node_reinitialisation.h"
 #include "core/commands/command_reset.h"
+#include "core/commands/commands.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "error_numbers.h"
@@ -118,9 +119,11 @@ TEST(CommandReset, DropsACommandThatIsStillBeingPrepared)
     ASSERT_TRUE(sem_alloc(axis.command_lock, drive.manager.command_locks)); // a user task begins an action
     ResetCommandNcMod(drive.manager, drive.node);
     EXPECT_TRUE(TestCommandNcMod(drive.manager, drive.node));
+    axis.command_state = command_state::service;
     axis.command_flags |= command_flag::requested; // and queues it
     EXPECT_FALSE(TestCommandNcMod(drive.manager, drive.node));
     EXPECT_EQ(axis.command_flags, 0);
+    EXPECT_EQ(drive.axis().service.answer, service_answer::error) << "the task does not wait for ever";
 }
 
 /// What waits for a drive that is started again is told so, and can be asked for anew afterwards.

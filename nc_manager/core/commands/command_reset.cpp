@@ -88,12 +88,18 @@ void reset_module_object(drive_node& node, nc_object& object)
     word &= module_command_word::poll_status | module_command_word::upload_pending;
 }
 
+/// Those that are queued, with all these flags.
+void report_dropped(const drive_node& node, nc_object& object, uint8_t flags)
+{
+    if (object.command_lock && (object.command_flags & flags) == flags)
+        report_dropped(node, object);
+    if (object.hprio_lock && (object.hprio_flags & flags) == flags)
+        release_stop(object);
+}
+
 void reset_axis(const drive_node& node, nc_object& object)
 {
-    if (object.command_lock && (object.command_flags & command_flag::requested))
-        report_dropped(node, object);
-    if (object.hprio_lock && (object.hprio_flags & command_flag::requested))
-        release_stop(object);
+    report_dropped(node, object, command_flag::requested);
     if (object.axis_record->sequence_starting)
         fail_sequence(object); // the drive will not report its end
     ResetCommand(object.command_lock, object.command_flags, object.command_step);
@@ -102,6 +108,8 @@ void reset_axis(const drive_node& node, nc_object& object)
 
 bool test_object(const drive_node& node, nc_object& object)
 {
+    if (!is_module_object(object)) // queued since the reset
+        report_dropped(node, object, command_flag::requested | command_flag::reset_pending);
     const auto test = is_module_object(object) ? TestCommandModObj : TestCommand;
     const bool command = test(object.command_flags, object.command_step);
     const bool hprio = test(object.hprio_flags, object.hprio_step);
