@@ -10,6 +10,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <random>
 
 using namespace bench;
 
@@ -25,6 +26,115 @@ uint16_t act(nc_user_head& structure, uint16_t subject, uint16_t action)
 uint16_t act(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action)
 {
     return act(axis.head, subject, action);
+}
+
+/// All kinds of actions on all objects of the axis's drive, in an order that no program would choose; what is under way
+/// then must end, and the next command be served.
+void give_any_actions(Controller& plc, DRX40AXIS_typ& axis)
+{
+    constexpr uint16_t subjects[] = {0,
+                                     ncMESSAGE,
+                                     ncLIMITS,
+                                     ncMOVE,
+                                     ncGLOBAL,
+                                     ncDIG_IN,
+                                     ncENCODER_IF,
+                                     ncCONTROLLER,
+                                     ncHOMING,
+                                     ncBASIS_MOVE,
+                                     ncREL_MOVE,
+                                     ncABS_MOVE,
+                                     ncNEG_MOVE,
+                                     ncPOS_MOVE,
+                                     ncTRIGGER_STOP,
+                                     ncSIMULATION,
+                                     ncDATA_BLOCK,
+                                     ncSERVICE,
+                                     ncMOVE_STOP,
+                                     ncCAM_DATA,
+                                     ncTRACE,
+                                     ncTRACE_CONFIG,
+                                     ncNETWORK,
+                                     ncNET_TRACE,
+                                     ncDATA_MODULE,
+                                     ncPAR_TABLE_FILE,
+                                     ncPAR_SEQUENCE,
+                                     ncPAR_TABLE,
+                                     ncPAR_LIST,
+                                     ncNET_COUPLING,
+                                     ncNC_SYS_RESTART,
+                                     ncSETUP,
+                                     ncSETUP + setup_kind::movement,
+                                     ncSETUP + setup_kind::controller,
+                                     ncREL_MOVE | subject_flag::also_init};
+    constexpr uint16_t actions[] = {ncHALT,
+                                    ncACKNOWLEDGE,
+                                    ncSWITCH_ON,
+                                    ncSWITCH_OFF,
+                                    ncSTART,
+                                    ncSTOP,
+                                    ncWRITE,
+                                    ncREAD,
+                                    ncINFO,
+                                    ncLOAD,
+                                    ncRESET,
+                                    ncUPLOAD,
+                                    ncDOWNLOAD,
+                                    ncSAVE,
+                                    ncINIT,
+                                    ncMESSAGE_TEXT,
+                                    ncERROR_REACTION,
+                                    ncCONTROLLER_SETUP_STOP,
+                                    ncFORCE,
+                                    ncREAD_HW_INFO,
+                                    ncSEND,
+                                    ncRECEIVE,
+                                    ncBROADCAST,
+                                    ncSTART_AND_SAVE,
+                                    ncSAVE_RECORDING,
+                                    ncINIT_AND_SWITCH_ON,
+                                    ncINIT_AND_START,
+                                    ncINIT_FROM_MODULE,
+                                    ncDOWNLOAD_AND_INIT,
+                                    ncINTERFACE_NAME,
+                                    ncTRACE_KEEP_ON,
+                                    ncTRACE_KEEP_OFF,
+                                    ncWRITE | action_flag::as_text,
+                                    ncREAD | action_flag::as_text,
+                                    ncINIT | action_flag::library};
+    std::mt19937 random(2); // the same run every time
+    const auto any_of = [&](const auto& list) { return list[random() % std::size(list)]; };
+    nc_object* const first = axis.head.nc_object;
+    std::vector<nc_user_head*> structures;
+    for (int i = 0; i < 9; ++i)
+        structures.push_back(first[i].user_structure);
+    structures.push_back(&plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1)->head);
+    structures.push_back(&plc.nc<MultiAxTrace>(0x8000, 1, 11, 1)->head);
+
+    std::vector<uint64_t> memory(512);
+    for (int i = 0; i < 3000; ++i) {
+        std::fill(memory.begin(), memory.end(), 0);
+        axis.service.par_id = random() % 1700;
+        axis.service.data_address = random() % 4 != 0 ? memory.data() : nullptr;
+        const uint16_t subject = any_of(subjects), action = any_of(actions);
+        SCOPED_TRACE(std::to_string(subject) + " " + std::to_string(action));
+        nc_user_head& structure = *structures[random() % structures.size()];
+        if (random() % 2 != 0)
+            plc.in_cycle(1, [&] { act(structure, subject, action); }); // takes its first step at once
+        else
+            act(structure, subject, action);
+        if (random() % 2 != 0)
+            plc.cycles(random() % 20);
+    }
+
+    act(axis, ncMOVE, ncSTOP);
+    float gain = -1;
+    axis.service.par_id = parid::position_gain;
+    axis.service.data_address = &gain;
+    ASSERT_TRUE(plc.run_until([&] { return act(axis, ncSERVICE, ncREAD) == action_status::accepted; }, 60s));
+    ASSERT_TRUE(plc.run_until([&] { return axis.service.answer != service_answer::pending; }, 10s));
+    EXPECT_EQ(axis.service.answer, parid::position_gain);
+    EXPECT_GE(gain, 0);
 }
 
 struct NcActions : testing::Test
@@ -115,6 +225,25 @@ TEST_F(NcActions, ANetworkRestartTakesAllDrivesOrNone)
     EXPECT_TRUE(plc.run_until([this] { return global->startup_done && all_ready(); }, 60s));
 }
 
+TEST_F(NcActions, EachChannelOfADriveServesItsOwnCommands)
+{
+    add_drives(1);
+    axes.push_back(&powerlink_axis(plc, "gSecond", bus, 1, {.channel = 2, .simulation = "OFF"}));
+    start();
+    for (DRX40AXIS_typ* axis : {axes[1], axes[0]}) {
+        plc.in_cycle(2, [&] { EXPECT_EQ(act(*axis, ncLIMITS, ncINIT), action_status::accepted); });
+        EXPECT_TRUE(plc.run_until([&] { return axis->limits.init_done != 0; }, 1s)) << axis->head.name;
+        EXPECT_EQ(axis->message.errors, 0);
+    }
+}
+
+TEST_F(NcActions, AnyOrderOfThemEndsWithAUsableDrive)
+{
+    add_drives(1);
+    start();
+    give_any_actions(plc, *axes[0]);
+}
+
 TEST_F(NcActions, TellWhereADriveIs)
 {
     DRX40AXIS_typ& emulated = emulated_axis(plc, "gEmulated");
@@ -182,6 +311,8 @@ TEST_F(EmulatedNcActions, EachParameterCostsOneCycle)
     EXPECT_LE(cycles_until([this] { return axis.global_init_done != 0; }), requests + 4);
     EXPECT_EQ(axis.message.errors, 0) << axis.message.shown.par_id << ": " << axis.message.shown.number;
 }
+
+TEST_F(EmulatedNcActions, AnyOrderOfThemEndsWithAUsableDrive) { give_any_actions(plc, axis); }
 
 TEST_F(EmulatedNcActions, ServiceAsText)
 {

@@ -175,7 +175,6 @@ struct channel_record
 {
     uint8_t exists; ///< the drive has this channel
     uint8_t virtual_axis_enabled;
-    uint16_t number;
 
     uint8_t running; ///< the command at the head of the normal queue keeps the queue
     uint8_t stepped; ///< a normal command has used the slot in this cycle
@@ -201,7 +200,7 @@ struct channel_record
 
     forwarded_data forwarded;
 
-    uint8_t reserved_2[53];
+    uint8_t reserved_2[57];
     uint8_t deployed;
     uint8_t simulation_configured;
     uint8_t simulation_on;

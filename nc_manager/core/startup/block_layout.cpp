@@ -188,9 +188,10 @@ void lay_out_node(drive_node& node, uint8_t number, const interface_record& inte
         bind_emulated_node(node, manager, interface, areas);
     for (uint16_t channel = 0; channel < channels_per_node; ++channel) {
         constexpr uint16_t status_trace_code = 179;
-        node.channel_state[channel].exists = 1;
-        node.channel_state[channel].virtual_axis_enabled = 1;
-        node.channel_state[channel].number = channel;
+        channel_record& state = node.channel_state[channel];
+        state.exists = 1;
+        state.virtual_axis_enabled = 1;
+        state.normal.head = state.hprio.head = channel; // the channel's axis
         node.status[channel].trace_code = status_trace_code;
         node.status[channel].traced_word = UINT32_MAX;
     }
