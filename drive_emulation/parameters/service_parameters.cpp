@@ -158,6 +158,7 @@ void bsld_wr_cmd_sw_reset(pxc_axis& axis, const parid_frame*)
     if (check_ctrl_on(axis))
         power_off(axis);
     end_movement_vax1(axis);
+    stop_trace(axis);
     msg_wr_cmd_rd_block_abort(axis, nullptr);
     msg_wr_cmd_wr_block_abort(axis, nullptr);
 }

@@ -178,6 +178,28 @@ TEST(HoldingBrake, BelongsToTheControllerWhileItIsOn)
     EXPECT_EQ(drive.write(parid::motor_holding_brake_command, 258).error(), error::brake_command_while_on);
 }
 
+TEST(Reset, LeavesNothingRunning)
+{
+    EmulatedDriveBench drive;
+    start_moving(drive);
+    drive.write(parid::vax_start_positive_move, 1000);
+    drive.write(parid::trace_recording_time, 100);
+    drive.write(parid::trace_sampling_time, 1);
+    drive.write(parid::trace_command, 260);
+    drive.write_bytes(parid::sequence_data, {20, 0, 0, 0}); // a download that nobody ends
+    drive.command(parid::system_sw_reset);
+    drive.cycle(2);
+    EXPECT_FALSE(drive.status() &
+                 (drive_status::CONTROLLER_ON | drive_status::MOVING | drive_status::VAX_MOVING));
+    const int32_t position = drive.set_position();
+    const int32_t virtual_position = drive.virtual_position();
+    EXPECT_EQ(drive.read(parid::trace_status).u1(), 1);
+    EXPECT_EQ(drive.write_bytes(parid::sequence_data, {20, 0, 0, 0}).error(), 0);
+    EXPECT_EQ(drive.write(parid::simulation_command, 1).error(), 0); // only while the controller is off
+    EXPECT_EQ(drive.set_position(), position);
+    EXPECT_EQ(drive.virtual_position(), virtual_position);
+}
+
 TEST(BootState, IsSharedByAllAxes)
 {
     EmulatedDriveBench drive({.nodes = {1, 2}});

@@ -172,6 +172,30 @@ TEST(Homing, FindsTheReferencePulse)
     }
 }
 
+/// The simulated motor begins at a mark; the next ones are a revolution away on either side.
+TEST(Homing, FindsTheReferencePulseOfASimulatedMotor)
+{
+    for (uint32_t direction : {0U, reference_negative}) {
+        HardwareBench drive(servo);
+        const std::pair<uint16_t, double> parameters[] = {
+            {parid::encoder1_increments_per_rev, 1000}, {parid::encoder_units_per_load_revs, 1000},
+            {parid::homing_trigger_speed, 640},         {parid::homing_acceleration, 40960},
+            {parid::simulation_command, 258},           {parid::controller_command, 258},
+        };
+        for (const auto& [par_id, value] : parameters)
+            EXPECT_EQ(drive.write(par_id, value).error(), 0) << par_id;
+        drive.cycle(3);
+        EXPECT_EQ(drive.write(parid::start_homing, {5000, 0, double(pulse | direction)}).error(), 0);
+        drive.cycle(200);
+        EXPECT_TRUE(drive.status() & drive_status::HOMED);
+        EXPECT_FALSE(drive.status() & drive_status::MOVING);
+        const int32_t stopped_behind_mark =
+            drive.read(parid::position_controller_actual_position).i4() - 5000;
+        EXPECT_LT(std::abs(stopped_behind_mark), 50);
+        EXPECT_EQ(drive.axis().encoder[0].position_in_revolution, (stopped_behind_mark + 1000) % 1000);
+    }
+}
+
 TEST(Homing, FindsThePulseBehindAnEdge)
 {
     Track track(0);

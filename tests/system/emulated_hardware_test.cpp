@@ -90,6 +90,29 @@ TEST_F(HardwareAxis, StopsWhenItsModuleDiesAndComesBackWithIt)
     EXPECT_EQ(axis.status.position, 3000);
 }
 
+TEST_F(HardwareAxis, StopsAtALimitSwitchAndLeavesItAgain)
+{
+    plc.program(
+        1, [&] { motor.inputs.positive_limit = motor.increments() > 100'000; }, true);
+    move.Position = 50000;
+    move.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return move.Error; }, 10s));
+    plc.run(500ms);
+    EXPECT_NEAR(axis.status.position, 10000, 200);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
+    EXPECT_TRUE(power.Status);
+
+    move.Execute = false;
+    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
+    const int program = plc.program(2, [&] { plc.call(reset); });
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
+    plc.end_program(program);
+    move.Position = 2000;
+    move.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    EXPECT_EQ(axis.status.position, 2000);
+}
+
 /// A machine is tried out at the desk: its variables are there, the modules behind them are not.
 TEST(SimulatedHardware, NeedsNoModules)
 {
