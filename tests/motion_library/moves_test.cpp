@@ -236,6 +236,23 @@ TEST_F(MovesTest, HaltTakesTheAxisOver)
     EXPECT_EQ(object.axisState, state_standstill);
 }
 
+/// The stop is over before the block hears of its list: the movement is over, too.
+TEST_F(MovesTest, StopInASingleCycleEndsAStartingMovement)
+{
+    MC_MoveAbsolute_typ move = absolute(5000);
+    MC_MoveAbsolute(&move);
+    MC_Stop_typ stop = {.Axis = &axis, .Execute = true};
+    ASSERT_TRUE(call_until(MC_Stop, stop, [&] { return stop.Done; }));
+    stop.Execute = false;
+    MC_Stop(&stop);
+    ASSERT_EQ(object.axisState, state_standstill);
+    MC_MoveAbsolute(&move);
+    EXPECT_TRUE(move.CommandAborted);
+    EXPECT_EQ(object.axisState, state_standstill);
+    MC_MoveAbsolute_typ next = absolute(3000);
+    EXPECT_TRUE(start(MC_MoveAbsolute, next));
+}
+
 TEST_F(MovesTest, RefusedListFreesTheAxisForTheNextOne)
 {
     manager.list_end = FakeManager::ListEnd::refused;

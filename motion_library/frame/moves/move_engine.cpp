@@ -262,6 +262,10 @@ Step wait_for_list(Move& move)
         return list_refused(move, answer);
 
     McObj& object = move.object();
+    if (object.moveFbId != move.kind.fb_id || object.moveCounter != block.Token) { // stopped at once
+        release_list(move);
+        return aborted(move);
+    }
     // On a periodic axis the drive chooses the period of the target.
     const bool read_target = move.kind.way == Way::to_position && object.modulo.period != 0;
     if (!read_target)
