@@ -88,10 +88,14 @@ Value JsonDataGet::calcUnitDatapoint_(llvm::StringRef unit, llvm::StringRef id, 
         return {};
     const size_t bar = unit.find('|'); // "mm|MMT", or the code alone
     const bool has_name = bar != llvm::StringRef::npos;
-    llvm::SmallString<20> name(has_name ? unit.take_front(bar) : "");
-    llvm::SmallString<4> code(unit.drop_front(has_name ? bar + 1 : 0).take_front(3));
     double converted = std::numeric_limits<double>::quiet_NaN();
-    service->convertDatapoint(value, id, code.c_str(), name.c_str(), 1, &converted);
+    try {
+        llvm::SmallString<20> name(has_name ? unit.take_front(bar) : "");
+        llvm::SmallString<4> code(unit.drop_front(has_name ? bar + 1 : 0).take_front(3));
+        service->convertDatapoint(value, id, code.c_str(), name.c_str(), 1, &converted);
+    } catch (const std::bad_alloc&) {
+        // A name without end, and no memory for it. The exception must not run through the setter.
+    }
     return std::isnan(converted) ? Value() : Value(converted);
 }
 
