@@ -43,6 +43,7 @@ public:
     uint32_t protocol_version = 2;
     uint8_t output_task_class = 0;
     bool has_broadcast_requests = true; ///< parameter requests to all drives at once
+    bool broadcasts_stuck = false;      ///< the last of them never goes out
     /// By device and channel name. The coupling data to all drives stand here from the start.
     std::map<std::pair<std::string, std::string>, NamedChannel> channels;
     std::vector<uint8_t> broadcast_frame = std::vector<uint8_t>(largest_frame);
@@ -51,7 +52,7 @@ public:
     // For the driver.
     void run_cycle(uint64_t now);
     void send_to_all(const void* frame, uint32_t length);
-    bool broadcast_outstanding() const { return broadcast_cycles_ > 0; }
+    bool broadcast_outstanding() const { return broadcasts_stuck || broadcast_cycles_ > 0; }
     uint64_t next_cycle() const { return next_cycle_; }
 
 private:

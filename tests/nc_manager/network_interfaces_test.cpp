@@ -107,6 +107,23 @@ TEST_F(RealNode, NetworkCycleNeedsAnIntegralRatio)
     EXPECT_EQ(interface.network_cycle_us, 400u);
 }
 
+TEST_F(RealNode, MultiplexedStationHasTimeForItsAnswers)
+{
+    drive.manager.network_cycle.enabled = 1;
+    drive.manager.network_cycle.tick_us = 400;
+    drive.manager.network_cycle.mode = 2;
+    node.cycle_us = 2000;
+    bus.prescale = 4;
+    bus.drive(3).station_flags = 0x20;
+    ASSERT_FALSE(nc_net_if_init(drive.manager, 0));
+    nc_net_GetPlActionIdentAllNcMod(drive.manager);
+    nc_err_rec error{};
+    ASSERT_FALSE(nc_net_properties_NcMod(node, error));
+    EXPECT_EQ(node.net_cycle_enabled, 1);
+    EXPECT_EQ(node.net_cycle_timeout, 130) << "26 cycles of 2000 us, counted in cycles of 400 us";
+    EXPECT_EQ(node.net_cycle_factor, 40) << "every second turn, one turn in 8000 us";
+}
+
 // Frames.
 
 TEST_F(RealNode, MappedObjectsReplaceTheBasicLayout)
@@ -179,6 +196,22 @@ INSTANTIATE_TEST_SUITE_P(
         // Neither frame holds whole shares; a frame without room for its own head is none.
         SafetyCase{
             23, 5, {invalid, invalid, invalid}, {0, 0, 0}, {invalid, invalid, invalid}, {0, 0, 0}, 2}));
+
+TEST_F(RealNode, SafetyDataStayWhenTheDriveIsStartedAgain)
+{
+    bus.channels[{"IF1.ST3.SS1", "CustosIN"}] = {0, 8 * 31, 1, 3};
+    drive.manager.nc_task_class = 2;
+    node.bus = 1;
+    safety_frame& frame = node.mapping[0].safety_in;
+    for (int start = 0; start < 2; ++start) {
+        nc_net_Init_KTF_PDO_Mapping(drive.manager, node);
+        nc_CECreate_KTF(drive.manager, node);
+        EXPECT_EQ(frame.status, 0);
+        EXPECT_EQ(frame.created, 1);
+        frame.data[0] = 7;
+    }
+    EXPECT_EQ(frame.data[0], 7);
+}
 
 // Broadcast channel.
 

@@ -212,6 +212,47 @@ TEST_F(DriveStartup, SystemGoesToAllDrivesAtOnce)
         EXPECT_EQ(axis->network.phase, 90);
 }
 
+TEST_F(DriveStartup, NetworkThatTakesNoBroadcastsKeepsOnlyItsOwnDrivesOut)
+{
+    add_drive(3);
+    PlkBus& second = plc.bus("IF2", 2ms);
+    SimulatedDrive& other = second.drive(5);
+    auto& other_axis = powerlink_axis(plc, "gOther", second, 5, {.simulation = "OFF"});
+    for (SimulatedDrive* each : {&drive, &other}) {
+        each->type = type;
+        each->software.operating_system.version = 0x5230;
+    }
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
+    configuration().broadcast_download = 1;
+    second.broadcasts_stuck = true;
+    ASSERT_TRUE(start());
+
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(other_axis.message.shown.number, error::download_segment_failed);
+    EXPECT_EQ(other.written(parid::system_module_burn), 0);
+}
+
+/// Some tools put another head before the module, which tells where it begins.
+TEST_F(DriveStartup, ModuleMayStandBehindAnotherHead)
+{
+    constexpr uint32_t information_at = 200;
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    std::string image = image_bytes({parid::system_module_operating_system, 757, 0x5241, type});
+    image[2] = 'O';
+    image[39] = static_cast<char>(information_at);
+    image[information_at + 4] = 0x52;
+    image[information_at + 10] = 0x40;
+    ImageBlock head;
+    head.byte(2, 'A').word(40, 512);
+    plc.add({.name = "drx40sys", .version = 0x5240, .raw = head.bytes() + image});
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(drive.software.operating_system.length, 757u);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+}
+
 TEST_F(DriveStartup, SilentStationDoesNotHoldUpTheOthers)
 {
     add_drive(3);
@@ -248,6 +289,18 @@ TEST_F(DriveStartup, ControllerMayWaitForTheMachineToBeSwitchedOn)
     EXPECT_EQ(axes[0]->message.errors, 0);
 }
 
+TEST_F(DriveStartup, PatientStartDoesNotHoldRunningDrives)
+{
+    add_drive(3);
+    add_drive(4).power_off();
+    configuration().network_startup = 2;
+    ASSERT_TRUE(start(20s));
+    ASSERT_EQ(axes[0]->network.phase, 90);
+    ASSERT_TRUE(restart(ncINIT));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.shown.number, error::powerlink_node_missing);
+}
+
 class RequestedStart : public DriveStartup, public testing::WithParamInterface<uint16_t>
 {};
 
@@ -281,6 +334,22 @@ TEST_F(DriveStartup, DriveThatAsksForAStartOfItsOwnComesAfterTheOthers)
     plc.cycles(2);
     EXPECT_EQ(axes[0]->network.initialised, 1);
     EXPECT_EQ(axes[1]->network.initialised, 0);
+    EXPECT_TRUE(plc.run_until([&] { return axes[1]->network.initialised != 0; }, 60s));
+    EXPECT_EQ(axes[1]->message.errors, 0);
+}
+
+/// The request of the common start is still open when the drive leaves it.
+TEST_F(DriveStartup, DriveLeavesTheCommonStartWhileItIsAsked)
+{
+    add_drive(3);
+    SimulatedDrive& other = add_drive(4);
+    other.faults.answer_cycles = 200;
+    plc.load(modules);
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return !other.requests().empty(); }, 5s));
+    ASSERT_EQ(act(axes[1]->head, ncNETWORK, ncSINGLE_INIT), action_status::accepted);
+    plc.run(500ms);
+    other.faults.answer_cycles = 2;
     EXPECT_TRUE(plc.run_until([&] { return axes[1]->network.initialised != 0; }, 60s));
     EXPECT_EQ(axes[1]->message.errors, 0);
 }

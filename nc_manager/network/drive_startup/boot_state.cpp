@@ -166,6 +166,16 @@ bool wait_after_failure(drive_node& node)
     return false;
 }
 
+/// The node gets a start of its own, which needs its acyclic channel.
+void leave_reading(drive_node& node)
+{
+    if (node.boot_state_step == wait_for_answer) {
+        node.acyclic.pending = 0;
+        node.acyclic.lock = 0;
+    }
+    node.boot_state_step = finished;
+}
+
 /// The request that brings a drive into a boot state.
 struct change_request
 {
@@ -288,6 +298,8 @@ void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_
     for (drive_node& node : nodes(manager)) {
         node.wait_start = RtkReadUsecCounter();
         node.boot_state_step = takes_part(node) ? begin : finished;
+        if (node.kept_running)
+            manager.download.boot_state_answered = 1;
     }
     for (bool all_finished = false; !all_finished;) {
         all_finished = true;
@@ -295,7 +307,7 @@ void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_
             if (node.boot_state_step == finished)
                 continue;
             if (node.settings.startup_excluded)
-                node.boot_state_step = finished;
+                leave_reading(node);
             else if (!ReadBootStateNcMod(node, node.init_record, limit_us, mode))
                 all_finished = false;
             else if (node.init_record.number != 0)

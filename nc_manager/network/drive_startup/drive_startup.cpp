@@ -160,7 +160,7 @@ void begin_start(global_block& manager)
 bool some_drive_is_silent(const global_block& manager)
 {
     for (const drive_node& node : nodes(manager))
-        if (node.boot_state_error)
+        if (node.boot_state_error && !node.settings.startup_excluded)
             return true;
     return false;
 }

@@ -77,16 +77,22 @@ void for_each_broadcast(global_block& manager, Work work)
     }
 }
 
-void send_to_all(download_pass& pass, const segment& part, uint8_t number)
+/// Interfaces on which the network doesn't serve the channel drop out, and with them all drives that would miss a segment.
+void drop_silent_interfaces(const download_pass& pass, const ncsysmod_drx_desc& image, const segment& part)
+{
+    for_selected(pass, &image, [&](drive_node& node) {
+        const nc_plk_if_info& interface = *node.interface;
+        if (!interface.broadcast_download)
+            deselect(node, error::download_segment_failed, 0,
+                     {part.par_id, error::acyclic_write_timeout, interface.first_node->acyclic_timeout_us});
+    });
+}
+
+void send_to_all(download_pass& pass, const ncsysmod_drx_desc& image, const segment& part, uint8_t number)
 {
     global_block& manager = pass.manager;
-    for_each_broadcast(manager, [&](nc_plk_if_info& interface) {
-        // An interface on which the network doesn't serve the channel drops out.
-        const uint32_t limit = interface.first_node->acyclic_timeout_us;
-        ncsys_dl_broadcast_wait_next_requ_ok_AllPlkIf(manager);
-        if (!interface.broadcast_download)
-            drop_interface(pass, interface, {part.par_id, error::acyclic_write_timeout, limit});
-    });
+    ncsys_dl_broadcast_wait_next_requ_ok_AllPlkIf(manager);
+    drop_silent_interfaces(pass, image, part);
     for_each_broadcast(manager, [&](nc_plk_if_info& interface) {
         nc_err_rec error{};
         if (broadcast_segment(*interface.first_node, error, part, number)) {
@@ -154,7 +160,7 @@ void send_image(download_pass& pass, const ncsysmod_drx_desc& image)
             return;
         }
         if (broadcast && part.par_id == parid::write_block_segment)
-            send_to_all(pass, part, number++);
+            send_to_all(pass, image, part, number++);
         else
             send_to_each(pass, image, part);
         sent += count;

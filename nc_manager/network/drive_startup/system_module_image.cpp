@@ -74,14 +74,18 @@ nc_err_rec unreadable(system_module_kind kind)
 }
 
 /// The block that describes the module, behind a redirection if there is one. False = none.
-bool find_system_block(global_block& manager, system_module& module, module_block& block)
+bool find_system_block(global_block& manager, system_module& module, module_block& block, uint32_t& offset)
 {
-    if (!read_block(manager, module, 0, block))
+    offset = 0;
+    if (!read_block(manager, module, offset, block))
         return false;
     write_info_net_trace_pardat1B(*manager.global_node, trace_scope::global, 0, 0,
                                   trace_info::system_module_type, block.byte(type_at));
-    if (block.byte(type_at) == redirected && !read_block(manager, module, block.number(next_block_at), block))
-        return false;
+    if (block.byte(type_at) == redirected) {
+        offset = block.number(next_block_at);
+        if (!read_block(manager, module, offset, block))
+            return false;
+    }
     if (block.byte(type_at) == system_module_type)
         return true;
     module.error =
@@ -156,7 +160,8 @@ bool open_system_module(const global_block& manager, const char* name, system_mo
 void init_ncsysmod(global_block& manager, system_module& module)
 {
     module_block block;
-    if (!find_system_block(manager, module, block))
+    uint32_t offset;
+    if (!find_system_block(manager, module, block, offset))
         return;
     const uint8_t* const information = block.information(module_information_at);
     if (!information) {
@@ -171,7 +176,7 @@ void init_ncsysmod(global_block& manager, system_module& module)
 
     const bool several = information[33] == several_images;
     const int count = several ? block.byte(image_count_at) - 1 : 1;
-    const uint32_t first = several ? block.number(next_block_at) : 0;
+    const uint32_t first = several ? block.number(next_block_at) : offset;
     if (count < 1 || !read_images(manager, module, first, count)) {
         module.error = unreadable(module.kind);
         module.image_count = 0;

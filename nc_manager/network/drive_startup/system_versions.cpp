@@ -224,9 +224,11 @@ bool BootCycPar_GetNcSysModDat_NcMod_Execute(drive_node& node, boot_parameter_li
 
 void BootCycPar_GetNcSysModDat_AllNcMod(global_block& manager)
 {
-    for (drive_node& node : nodes(manager))
-        if (takes_part(node) && node.cyclic_read_enabled)
+    for (drive_node& node : nodes(manager)) {
+        node.cyclic_read_enabled &= takes_part(node);
+        if (node.cyclic_read_enabled)
             BootCycPar_GetNcSysModDat_NcMod_Init(node, node.boot_parameters);
+    }
     for (bool running = true; running;) {
         running = false;
         for (drive_node& node : nodes(manager)) {

@@ -95,41 +95,49 @@ bool read_station_flags(drive_node& node, nc_err_rec& error)
 }
 
 /// A multiplexed station has its turn only every few network cycles.
-void set_multiplexed_timing(drive_node& node)
+uint32_t time_between_turns(const drive_node& node)
 {
     const nc_plk_if_info& interface = *node.interface;
-    const uint32_t turn_us = interface.prescale * interface.cycle_us;
-    node.cyclic_response_delay = 2 * turn_us / node.cycle_us + 1;
-    node.cyclic_timeout_cycles = 5 * turn_us / node.cycle_us + 1 + spare_cycles;
-    node.acyclic_timeout_us += turn_us;
-    if (!node.net_cycle_enabled || has_integral_ratio(turn_us, interface.network_cycle_us))
-        return;
+    return node.multiplexed_station ? interface.prescale * interface.cycle_us : interface.cycle_us;
+}
 
+/// The ratio of the interface itself was looked at when it was set up.
+bool turns_fit_network_cycle(drive_node& node, uint32_t turn_us)
+{
+    const nc_plk_if_info& interface = *node.interface;
+    if (has_integral_ratio(turn_us, interface.network_cycle_us))
+        return true;
     enter_node_error(node, error::cycle_ratio_not_integral_multiplexed, interface.network_cycle_us);
     const char* name = manager_of(node).interfaces.powerlink[node.interface_index].name;
     log_warning(log_text("%.32s.ST%u: No integral ratio between PlkMuxCycle=%u (%u*%u) and NetCycCycle=%u",
                          name, node.node, turn_us, interface.prescale, interface.cycle_us,
                          interface.network_cycle_us));
     log_warning(log_text("%.32s.ST%u: NetCyc is disabled for this module", name, node.node));
-    node.net_cycle_enabled = 0;
+    return false;
+}
+
+void set_network_cycle(drive_node& node, uint32_t turn_us)
+{
+    const uint32_t multiple = manager_of(node).network_cycle.mode;
+    const uint32_t own_cycle_us = node.interface->network_cycle_us;
+    node.net_cycle_timeout = node.cyclic_timeout_cycles * (node.cycle_us / own_cycle_us);
+    node.net_cycle_factor = own_cycle_us < multiple * turn_us
+                                ? (turn_us <= own_cycle_us ? 1 : turn_us / own_cycle_us) * multiple
+                                : 1;
 }
 
 void set_timing(drive_node& node)
 {
-    const nc_plk_if_info& interface = *node.interface;
-    const uint32_t cycle_us = interface.cycle_us;
-    node.cyclic_response_delay = 2 * cycle_us / node.cycle_us + 1;
-    node.cyclic_timeout_cycles = 10 * cycle_us / node.cycle_us + 1 + spare_cycles;
-    node.acyclic_timeout_us += cycle_us;
+    const uint32_t turn_us = time_between_turns(node);
+    const uint32_t turns_until_timeout = node.multiplexed_station ? 5 : 10;
+    node.cyclic_response_delay = 2 * turn_us / node.cycle_us + 1;
+    node.cyclic_timeout_cycles = turns_until_timeout * turn_us / node.cycle_us + 1 + spare_cycles;
+    node.acyclic_timeout_us += turn_us;
     if (!node.net_cycle_enabled)
         return;
-
-    const uint32_t multiple = manager_of(node).network_cycle.mode;
-    const uint32_t own_cycle_us = interface.network_cycle_us;
-    node.net_cycle_timeout = node.cyclic_timeout_cycles * (node.cycle_us / own_cycle_us);
-    node.net_cycle_factor = own_cycle_us < multiple * cycle_us
-                                ? (cycle_us <= own_cycle_us ? 1 : cycle_us / own_cycle_us) * multiple
-                                : 1;
+    node.net_cycle_enabled = turns_fit_network_cycle(node, turn_us);
+    if (node.net_cycle_enabled)
+        set_network_cycle(node, turn_us);
 }
 
 } // namespace
@@ -170,10 +178,7 @@ bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error)
     node.multiplexed_station = 0;
     if (!node.multiplex_not_implemented && read_station_flags(node, error))
         return true;
-    if (node.multiplexed_station)
-        set_multiplexed_timing(node);
-    else
-        set_timing(node);
+    set_timing(node);
     return false;
 }
 

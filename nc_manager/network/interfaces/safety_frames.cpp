@@ -85,6 +85,15 @@ safety_frame frame_of(const frame_answer& answer, char letter)
             .letter = letter};
 }
 
+/// Each start asks for the frames anew; the data point stays.
+safety_frame with_point_of(safety_frame frame, const safety_frame& before)
+{
+    frame.created = before.created;
+    frame.handle = before.handle;
+    std::memcpy(frame.data, before.data, sizeof frame.data);
+    return frame;
+}
+
 /// Gives each present channel its share of the node's frame, in their order.
 void share_out(drive_node& node, const frame_answer& answer, safety_frame common, uint8_t share,
                safety_frame channel_mapping::*member)
@@ -94,9 +103,7 @@ void share_out(drive_node& node, const frame_answer& answer, safety_frame common
         if (!node.channel_state[channel].exists)
             continue;
         safety_frame& frame = node.mapping[channel].*member;
-        const uint32_t handle = frame.handle;
-        frame = common;
-        frame.handle = handle;
+        frame = with_point_of(common, frame);
         if (frame.status != 0)
             continue;
         if (place + share > answer.data_length) {
@@ -135,8 +142,7 @@ void share_out_from_drive(drive_node& node, const frame_answer& answer)
 /// A channel with a device of its own.
 safety_frame own_frame(const frame_answer& answer, char letter, uint8_t most, const safety_frame& before)
 {
-    safety_frame frame = frame_of(answer, letter);
-    frame.handle = before.handle;
+    safety_frame frame = with_point_of(frame_of(answer, letter), before);
     if (frame.status != 0)
         return frame;
     if (answer.data_length > most) {
