@@ -327,6 +327,34 @@ TEST_F(Traces, ARestartOfADriveEndsTheTrace)
     EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
 }
 
+/// Reads data blocks of a drive for two seconds; nobody else may meanwhile.
+struct LongRead
+{
+    uint32_t value = 0;
+    std::vector<par_entry_address> entries =
+        std::vector<par_entry_address>(2000, {parid::general_status, 0, &value});
+    McObjParArray list{.length = 2000 * sizeof entries[0],
+                       .entries = entries.data(),
+                       .flagWord = par_list_flag::single_read,
+                       .mode = par_list_mode::address};
+};
+
+/// A recorder waits until nobody else reads data blocks of its drive: also when that reading is dropped.
+TEST_F(Traces, ARestartEndsWhatARecorderWaitsFor)
+{
+    LongRead read;
+    first.service.data_address = &read.list;
+    ASSERT_EQ(act(first.head, ncPAR_LIST, ncREAD), action_status::accepted);
+    plc.run(20ms);
+    configure(0.01f);
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(200ms);
+    ASSERT_EQ(read.list.processed, 0u) << "the recorder has nothing to wait for";
+    ASSERT_EQ(act(first.head, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return first.network.initialised != 0; }, 20s));
+    ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
+}
+
 struct ModuleTrace : Traces
 {
     nc_module_object& module = *plc.nc<nc_module_object>(
@@ -477,6 +505,27 @@ TEST_F(TracesOnTheBus, ALostDriveEndsTheTrace)
     bus.drive(1).set<uint8_t>(parid::trace_status, 1);
     ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
     EXPECT_NE(trace->message.errors, 0);
+    bus.drive(2).power_on();
+    EXPECT_TRUE(plc.run_until([this] { return axes[1]->network.initialised != 0; }, 60s));
+}
+
+/// The same while its recorder waits for somebody who reads data blocks of the drive.
+TEST_F(TracesOnTheBus, ALostDriveEndsWhatItsRecorderWaitsFor)
+{
+    start(2);
+    LongRead read;
+    axes[1]->service.data_address = &read.list;
+    nc_object* const axis = axes[1]->head.nc_object;
+    ASSERT_EQ(axis->action_table->ncaction_hw(axis, ncPAR_LIST, ncREAD), action_status::accepted);
+    plc.run(20ms);
+    ASSERT_EQ(act(ncSTART), action_status::accepted);
+    plc.run(200ms);
+    ASSERT_EQ(read.list.processed, 0u);
+    bus.drive(2).power_off();
+    ASSERT_TRUE(plc.run_until([this] { return axes[1]->network.initialised == 0; }, 5s));
+    plc.run(5s);
+    bus.drive(1).set<uint8_t>(parid::trace_status, 1);
+    EXPECT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
     bus.drive(2).power_on();
     EXPECT_TRUE(plc.run_until([this] { return axes[1]->network.initialised != 0; }, 60s));
 }

@@ -97,13 +97,15 @@ void report_dropped(const drive_node& node, nc_object& object, uint8_t flags)
         release_stop(object);
 }
 
-void reset_axis(const drive_node& node, nc_object& object)
+void reset_axis(drive_node& node, nc_object& object)
 {
     report_dropped(node, object, command_flag::requested);
     if (object.axis_record->sequence_starting)
         fail_sequence(object); // the drive will not report its end
     ResetCommand(object.command_lock, object.command_flags, object.command_step);
     ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
+    // Dropped with its command: a recorder may be waiting for its end, and the restart for the recorder.
+    channel_of(node, object).list_read_running = 0;
 }
 
 bool test_object(const drive_node& node, nc_object& object)
