@@ -1,24 +1,16 @@
 // Drives on a simulated POWERLINK bus, from power-on to cyclic operation and back.
 
-#include "actions.h"
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "configuration_module.h"
-#include "data_module.h"
 #include "emulation_config.h"
 #include "error_numbers.h"
-#include "manager_object.h"
 #include "parameter_ids.h"
+#include "powerlink.h"
 #include "runtime/module_image.h"
 #include "support/drive_images.h"
+#include "support/drive_startup.h"
 #include "support/network_trace_reader.h"
 
 #include <gmock/gmock.h>
-#include <gtest/gtest.h>
 
-#include <span>
-
-using namespace bench;
 using namespace test_support;
 using testing::ElementsAre;
 
@@ -26,71 +18,6 @@ namespace
 {
 
 constexpr uint16_t net_phase = 65449;
-constexpr uint8_t type = 8;
-
-class DriveStartup : public testing::Test
-{
-protected:
-    explicit DriveStartup(Usec nc_cycle = 2ms, Usec network_cycle = 2ms)
-        : plc({.cycles = {{1, nc_cycle}, {2, nc_cycle}, {3, 10ms}, {4, 100ms}}}),
-          bus(plc.bus("IF1", network_cycle))
-    {}
-
-    SimulatedDrive& add_drive(uint16_t node, const std::string& attributes = "")
-    {
-        SimulatedDrive& added = bus.drive(node);
-        added.type = type;
-        axes.push_back(&powerlink_axis(plc, "gAxis" + std::to_string(node), bus, node,
-                                       {.simulation = "OFF", .attributes = attributes}));
-        return added;
-    }
-
-    /// The data of a module that is installed already.
-    std::span<char> data_of(const char* module)
-    {
-        void* const image = plc.modules().find(module)->image;
-        uint32_t start = 0, length = 0;
-        platform::ImageReader(image).section(2, start, length);
-        return {static_cast<char*>(image) + start, length};
-    }
-    nc_cfg_header& configuration() { return *reinterpret_cast<nc_cfg_header*>(data_of("drx40cfg").data()); }
-
-    /// The common start of all drives has ended, well or not.
-    bool start(Usec limit = 60s)
-    {
-        plc.load(modules);
-        plc.start();
-        const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
-        const bool ended = plc.run_until([&] { return global->startup_done != 0; }, limit);
-        plc.cycles(2); // the axes show it from the next cycle on
-        return ended;
-    }
-
-    uint16_t act(nc_user_head& structure, uint16_t subject, uint16_t action)
-    {
-        uint16_t result = 0xFFFF;
-        nc_object* const object = structure.nc_object;
-        plc.in_cycle(2, [&] { result = object->action_table->ncaction_hw(object, subject, action); });
-        return result;
-    }
-
-    /// All drives once more, as the network action on the manager starts them.
-    bool restart(uint16_t action)
-    {
-        auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
-        EXPECT_EQ(act(global->head, ncNETWORK, action), action_status::accepted);
-        plc.cycles(2);
-        const bool ended = plc.run_until([&] { return global->startup_done != 0; }, 60s);
-        plc.cycles(2);
-        return ended;
-    }
-
-    Controller plc;
-    std::vector<std::string> modules = {"DRX40MAN"};
-    PlkBus& bus;
-    SimulatedDrive& drive = bus.drive(3);
-    std::vector<DRX40AXIS_typ*> axes;
-};
 
 TEST_F(DriveStartup, ColdStartGoesThroughAllPhases)
 {
@@ -109,148 +36,33 @@ TEST_F(DriveStartup, ColdStartGoesThroughAllPhases)
     EXPECT_EQ(plc.logbook().text(), "");
 }
 
-TEST_F(DriveStartup, DifferentOperatingSystemIsDownloaded)
+TEST_F(DriveStartup, RequestsThatChangeTheBootState)
 {
     add_drive(3);
-    SimulatedDrive& other = add_drive(4);
-    other.type = 4;
-    drive.software.operating_system.version = 0x5230;
-    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
     ASSERT_TRUE(start());
-
-    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
-    EXPECT_EQ(drive.software.operating_system.length, 757u);
-    EXPECT_EQ(drive.written(parid::system_module_operating_system), 1);
-    EXPECT_EQ(drive.written(parid::write_block_segment), 3);
-    EXPECT_EQ(drive.written(parid::write_last_block_segment), 1);
-    EXPECT_EQ(drive.written(parid::system_module_burn), 1);
-    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
-                ElementsAre(1, 9, 20, 10, 40, 50, 60, 70, 80, 90));
-    EXPECT_EQ(axes[0]->network.phase, 90);
-    EXPECT_EQ(axes[0]->message.errors, 0);
-
-    EXPECT_EQ(other.written(parid::write_block_segment), 0);
-    EXPECT_THAT(traced_values<uint8_t>(node_information(4), net_phase),
-                ElementsAre(1, 9, 20, 10, 41, 50, 60, 70, 80, 90));
-    EXPECT_EQ(axes[1]->network.phase, 90) << "there is no image for it, but its version fits";
-    EXPECT_EQ(axes[1]->message.shown.number, error::startup_system_without_this_hardware);
+    std::vector<std::pair<uint16_t, std::string>> changes;
+    for (const auto& request : drive.requests())
+        if (request.par_id == parid::system_sw_reset || request.par_id == parid::system_change_boot_state)
+            changes.emplace_back(request.par_id, request.data);
+    EXPECT_THAT(changes, ElementsAre(std::pair(parid::system_sw_reset, ""),
+                                     std::pair(parid::system_change_boot_state, std::string("\x18\0", 2))));
 }
 
-struct FailedDownload
-{
-    const char* name;
-    void (*prepare)(platform::powerlink::DriveSoftware& software, SimulatedDrive& drive,
-                    nc_cfg_header& configuration);
-    uint16_t error;
-};
-
-class DownloadFails : public DriveStartup, public testing::WithParamInterface<FailedDownload>
-{
-protected:
-    DownloadFails() : DriveStartup(10ms, 10ms) {}
-};
-
-TEST_P(DownloadFails, OneDriveStaysOutAndTheOtherStarts)
+TEST_F(DriveStartup, ManagerShowsHowFarTheStartIs)
 {
     add_drive(3);
-    add_drive(4);
-    drive.software.operating_system.version = 0x5230;
-    bus.drive(4).software.operating_system = {757, 0x5241, {1, 2, 3, 4, 5}};
-    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
-    GetParam().prepare(drive.software, drive, configuration());
-    ASSERT_TRUE(start(200s));
-
-    EXPECT_EQ(axes[0]->message.shown.number, GetParam().error);
-    EXPECT_EQ(axes[0]->network.phase, 0);
-    EXPECT_EQ(axes[1]->network.phase, 90);
-    EXPECT_EQ(axes[1]->message.errors, 0);
-}
-
-INSTANTIATE_TEST_SUITE_P(
-    DriveStartup, DownloadFails,
-    testing::Values(
-        FailedDownload{"BurnError", [](auto& software, auto&, auto&) { software.burning_fails = true; },
-                       error::burn_failed},
-        FailedDownload{"OtherVersionAfterwards",
-                       [](auto& software, auto&, auto&) { software.version_after_burning = 0x5242; },
-                       error::download_data_differ},
-        FailedDownload{"BurnsForEver", [](auto& software, auto&, auto&) { software.burn_time = 100'000'000; },
-                       error::burn_timeout},
-        FailedDownload{"SegmentRefused",
-                       [](auto&, auto& drive, auto&) { drive.refuse(parid::write_block_segment, 19); },
-                       error::download_segment_refused},
-        FailedDownload{"AnnouncementRefused",
-                       [](auto&, auto& drive, auto&) {
-                           drive.script(parid::system_module_operating_system,
-                                        [](const auto& request, auto& answer) {
-                                            if (request.write)
-                                                answer.error = 5;
-                                            return request.write;
-                                        });
-                       },
-                       error::download_init_failed},
-        FailedDownload{"RestartByHandNeeded",
-                       [](auto&, auto&, auto& configuration) { configuration.software_reset = 0; },
-                       error::manual_restart_necessary}),
-    [](const auto& test) { return std::string(test.param.name); });
-
-TEST_F(DriveStartup, SystemGoesToAllDrivesAtOnce)
-{
-    SimulatedDrive* const drives[] = {&add_drive(3), &add_drive(4)};
-    for (SimulatedDrive* each : drives)
-        each->software.operating_system.version = 0x5230;
-    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
-    configuration().broadcast_download = 1;
-    ASSERT_TRUE(start());
-
-    EXPECT_THAT(traced_values<uint8_t>(6000, 65444), ElementsAre(1));
-    for (const SimulatedDrive* each : drives) {
-        EXPECT_EQ(each->software.operating_system.version, 0x5241);
-        EXPECT_EQ(each->written(parid::write_block_segment), 19);
-    }
-    for (const DRX40AXIS_typ* axis : axes)
-        EXPECT_EQ(axis->network.phase, 90);
-}
-
-TEST_F(DriveStartup, NetworkThatTakesNoBroadcastsKeepsOnlyItsOwnDrivesOut)
-{
-    add_drive(3);
-    PlkBus& second = plc.bus("IF2", 2ms);
-    SimulatedDrive& other = second.drive(5);
-    auto& other_axis = powerlink_axis(plc, "gOther", second, 5, {.simulation = "OFF"});
-    for (SimulatedDrive* each : {&drive, &other}) {
-        each->type = type;
-        each->software.operating_system.version = 0x5230;
-    }
-    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
-    configuration().broadcast_download = 1;
-    second.broadcasts_stuck = true;
-    ASSERT_TRUE(start());
-
-    EXPECT_EQ(axes[0]->network.phase, 90);
-    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
-    EXPECT_EQ(other_axis.message.shown.number, error::download_segment_failed);
-    EXPECT_EQ(other.written(parid::system_module_burn), 0);
-}
-
-/// Some tools put another head before the module, which tells where it begins.
-TEST_F(DriveStartup, ModuleMayStandBehindAnotherHead)
-{
-    constexpr uint32_t information_at = 200;
-    add_drive(3);
-    drive.software.operating_system.version = 0x5230;
-    std::string image = image_bytes({parid::system_module_operating_system, 757, 0x5241, type});
-    image[2] = 'O';
-    image[39] = static_cast<char>(information_at);
-    image[information_at + 4] = 0x52;
-    image[information_at + 10] = 0x40;
-    ImageBlock head;
-    head.byte(2, 'A').word(40, 512);
-    plc.add({.name = "drx40sys", .version = 0x5240, .raw = head.bytes() + image});
-    ASSERT_TRUE(start());
-    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
-    EXPECT_EQ(drive.software.operating_system.length, 757u);
-    EXPECT_EQ(axes[0]->network.phase, 90);
+    plc.load(modules);
+    plc.start();
+    const auto* global = plc.nc<ncNET_GLOBAL>(0x8000, 1, 12, 1);
+    std::vector<uint8_t> progress = {1};
+    ASSERT_TRUE(plc.run_until(
+        [&] {
+            if (global->startup_progress > progress.back())
+                progress.push_back(global->startup_progress);
+            return global->startup_done != 0;
+        },
+        60s));
+    EXPECT_THAT(progress, ElementsAre(1, 9, 10, 50, 60, 70, 80, 90));
 }
 
 TEST_F(DriveStartup, SilentStationDoesNotHoldUpTheOthers)
@@ -267,6 +79,21 @@ TEST_F(DriveStartup, SilentStationDoesNotHoldUpTheOthers)
                 ElementsAre(error::acyclic_enable_timeout, error::basis_init_aborted));
 }
 
+TEST_F(DriveStartup, DriveThatIsNeverSynchronousLeavesNoNoteInTheOthers)
+{
+    add_drive(3).script(parid::system_change_boot_state, [&](const auto&, auto&) {
+        drive.faults.lost_frames = 1'000'000;
+        return false;
+    });
+    add_drive(4);
+    ASSERT_TRUE(start(100s));
+    EXPECT_THAT(traced_values<uint16_t>(node_error(3), parid::drive_error_record),
+                testing::Contains(error::drive_not_synchronous));
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_EQ(axes[1]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.errors, 0);
+}
+
 TEST_F(DriveStartup, MissingStationIsKnownAtOnce)
 {
     add_drive(3);
@@ -274,6 +101,18 @@ TEST_F(DriveStartup, MissingStationIsKnownAtOnce)
     ASSERT_TRUE(start(5s));
     EXPECT_EQ(axes[0]->network.phase, 90);
     EXPECT_EQ(axes[1]->message.shown.number, error::powerlink_node_missing);
+}
+
+TEST_F(DriveStartup, StationThatTheNetworkDoesNotHaveIsReported)
+{
+    add_drive(3);
+    auto& axis = powerlink_axis(plc, "gNowhere", bus, 9);
+    platform::stores().powerlink.refused_actions[platform::pl_action::get_pdo_information] =
+        platform::status::not_implemented; // else the layout of its frames is missed before
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axis.network.phase, 0);
+    EXPECT_EQ(axis.message.shown.number, error::powerlink_ident_failed);
 }
 
 TEST_F(DriveStartup, ControllerMayWaitForTheMachineToBeSwitchedOn)
@@ -460,6 +299,19 @@ TEST_F(DriveStartup, DriveThatReturnsIsStartedAgain)
     drive.power_on();
     EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 30s));
     EXPECT_EQ(axes[0]->network.phase, 90);
+}
+
+TEST_F(DriveStartup, DriveThatCannotBeTakenOverGetsItsParametersAgain)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    const int parameters_sent = drive.written(parid::live_sign_time);
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 0; }, 1s));
+    drive.refuse(parid::general_status, 7, 0, 1);
+    drive.power_on();
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 30s));
+    EXPECT_EQ(drive.written(parid::live_sign_time), parameters_sent + 1);
 }
 
 TEST_F(DriveStartup, OneDriveIsStartedOnRequest)

@@ -132,20 +132,20 @@ void WaitDriveSynchron(drive_node& node, uint32_t start_time, uint32_t limit_ms)
 {
     if (is_virtual(node))
         return;
-    nc_sleep_milliseconds(pause_ms);
     uint32_t last_frame = node.frame_counter;
-    while (elapsed(start_time) <= limit_ms * 1000) {
-        if (node.frame_counter != last_frame) {
-            last_frame = node.frame_counter;
-            const uint32_t status = node.slot[0].input.status_word;
-            // In operation the cyclic task enters the changes.
-            if (manager_of(node).state != startup_state::running)
-                trace_status_word(node, status);
-            if (status & drive_status::SYNCHRONISED)
-                return;
-        }
+    // One look at least: another drive may have used up the common time.
+    do {
         nc_sleep_milliseconds(pause_ms);
-    }
+        if (node.frame_counter == last_frame)
+            continue;
+        last_frame = node.frame_counter;
+        const uint32_t status = node.slot[0].input.status_word;
+        // In operation the cyclic task enters the changes.
+        if (manager_of(node).state != startup_state::running)
+            trace_status_word(node, status);
+        if (status & drive_status::SYNCHRONISED)
+            return;
+    } while (elapsed(start_time) <= limit_ms * 1000);
     enter_node_error(node, error::drive_not_synchronous, limit_ms / 1000);
 }
 

@@ -7,17 +7,21 @@
 namespace nc_manager
 {
 
+/// The node is out of this start and of all later ones. Its objects show the reason when the start has ended.
+inline void keep_out(drive_node& node, const nc_err_rec& reason)
+{
+    node.init_record = reason;
+    node.init_error = {
+        .number = reason.number, .info = static_cast<uint16_t>(reason.info), .par_id = reason.par_id};
+}
+
 /// The nodes that are not out already take the manager's init record for the reason that keeps them out.
 template <typename Concerned>
 void hand_init_error_to(global_block& manager, Concerned concerned)
 {
     for (drive_node& node : nodes(manager)) {
-        if (!concerned(node) || node.init_error.number != 0)
-            continue;
-        node.init_record = manager.init_record;
-        node.init_error = {.number = manager.init_record.number,
-                           .info = static_cast<uint16_t>(manager.init_record.info),
-                           .par_id = manager.init_record.par_id};
+        if (concerned(node) && node.init_error.number == 0)
+            keep_out(node, manager.init_record);
     }
     manager.init_record = {};
 }

@@ -163,9 +163,11 @@ constexpr start_step steps[] = {
     {startup_step::ready, release},
 };
 
-/// The drive has kept running while the network was away.
+/// The drive has kept running while the network was away. If that turns out wrong, the step makes the next start begin
+/// with cyclic operation.
 bool take_over_running_drive(drive_node& node, nc_err_rec& error)
 {
+    node.net_init_step = startup_step::parameters_only;
     WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
     WaitDriveSynchron(node, RtkReadUsecCounter(), running_drive_limit_ms);
     if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()) ||

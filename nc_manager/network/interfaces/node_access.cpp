@@ -4,6 +4,7 @@
 #include "error_numbers.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
+#include "network/drive_startup/node_errors.h"
 #include "network/drive_startup/participation.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
@@ -30,7 +31,7 @@ bool node_question_failed(drive_node& node, const char* name, const char* questi
 {
     log_error(name);
     log_error(question, status);
-    node.init_error = {.number = error, .info = static_cast<uint16_t>(status)};
+    keep_out(node, {0, error, status});
     return true;
 }
 
@@ -67,7 +68,8 @@ void share_broadcast_channels(global_block& manager, const drive_node& first)
         node.broadcast_channel = first.broadcast_channel;
         node.message_channel = first.message_channel;
         node.no_broadcast = first.no_broadcast;
-        node.init_error = first.init_error;
+        if (first.init_error.number != 0)
+            keep_out(node, first.init_record);
     }
 }
 

@@ -1,0 +1,210 @@
+// The controller's software for drives: which drive gets what, on which way, and what becomes of one that doesn't take it.
+
+#include "error_numbers.h"
+#include "parameter_ids.h"
+#include "support/drive_images.h"
+#include "support/drive_startup.h"
+#include "support/network_trace_reader.h"
+
+#include <gmock/gmock.h>
+
+using namespace test_support;
+using testing::ElementsAre;
+
+namespace
+{
+
+constexpr uint16_t net_phase = 65449;
+
+class DriveDownload : public DriveStartup
+{
+protected:
+    using DriveStartup::DriveStartup;
+};
+
+TEST_F(DriveDownload, DifferentOperatingSystemIsDownloaded)
+{
+    add_drive(3);
+    SimulatedDrive& other = add_drive(4);
+    other.type = 4;
+    drive.software.operating_system.version = 0x5230;
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
+    ASSERT_TRUE(start());
+
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(drive.software.operating_system.length, 757u);
+    EXPECT_EQ(drive.written(parid::system_module_operating_system), 1);
+    EXPECT_EQ(drive.written(parid::write_block_segment), 3);
+    EXPECT_EQ(drive.written(parid::write_last_block_segment), 1);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 1);
+    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
+                ElementsAre(1, 9, 20, 10, 40, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+
+    EXPECT_EQ(other.written(parid::write_block_segment), 0);
+    EXPECT_THAT(traced_values<uint8_t>(node_information(4), net_phase),
+                ElementsAre(1, 9, 20, 10, 41, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[1]->network.phase, 90) << "there is no image for it, but its version fits";
+    EXPECT_EQ(axes[1]->message.shown.number, error::startup_system_without_this_hardware);
+}
+
+struct FailedDownload
+{
+    const char* name;
+    void (*prepare)(platform::powerlink::DriveSoftware& software, SimulatedDrive& drive,
+                    nc_cfg_header& configuration);
+    uint16_t error;
+};
+
+class DownloadFails : public DriveDownload, public testing::WithParamInterface<FailedDownload>
+{
+protected:
+    DownloadFails() : DriveDownload(10ms, 10ms) {}
+};
+
+TEST_P(DownloadFails, OneDriveStaysOutAndTheOtherStarts)
+{
+    add_drive(3);
+    add_drive(4);
+    drive.software.operating_system.version = 0x5230;
+    bus.drive(4).software.operating_system = {757, 0x5241, {1, 2, 3, 4, 5}};
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
+    GetParam().prepare(drive.software, drive, configuration());
+    ASSERT_TRUE(start(200s));
+
+    EXPECT_EQ(axes[0]->message.shown.number, GetParam().error);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_EQ(axes[1]->network.phase, 90);
+    EXPECT_EQ(axes[1]->message.errors, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    DriveDownload, DownloadFails,
+    testing::Values(
+        FailedDownload{"BurnError", [](auto& software, auto&, auto&) { software.burning_fails = true; },
+                       error::burn_failed},
+        FailedDownload{"OtherVersionAfterwards",
+                       [](auto& software, auto&, auto&) { software.version_after_burning = 0x5242; },
+                       error::download_data_differ},
+        FailedDownload{"BurnsForEver", [](auto& software, auto&, auto&) { software.burn_time = 100'000'000; },
+                       error::burn_timeout},
+        FailedDownload{"SegmentRefused",
+                       [](auto&, auto& drive, auto&) { drive.refuse(parid::write_block_segment, 19); },
+                       error::download_segment_refused},
+        FailedDownload{"AnnouncementRefused",
+                       [](auto&, auto& drive, auto&) {
+                           drive.script(parid::system_module_operating_system,
+                                        [](const auto& request, auto& answer) {
+                                            if (request.write)
+                                                answer.error = 5;
+                                            return request.write;
+                                        });
+                       },
+                       error::download_init_failed},
+        FailedDownload{"RestartByHandNeeded",
+                       [](auto&, auto&, auto& configuration) { configuration.software_reset = 0; },
+                       error::manual_restart_necessary}),
+    [](const auto& test) { return std::string(test.param.name); });
+
+struct UnfitModule
+{
+    const char* name;
+    void (*spoil)(std::string& module);
+    uint16_t error;
+};
+
+class ModuleDoesNotFit : public DriveDownload, public testing::WithParamInterface<UnfitModule>
+{};
+
+TEST_P(ModuleDoesNotFit, DriveStaysOutAndKeepsItsSystem)
+{
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    auto module =
+        system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}});
+    GetParam().spoil(module.raw);
+    plc.add(module);
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->message.shown.number, GetParam().error);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 0);
+}
+
+constexpr uint32_t first_image = 512;
+
+INSTANTIATE_TEST_SUITE_P(
+    DriveDownload, ModuleDoesNotFit,
+    testing::Values(
+        UnfitModule{"OtherKind", [](auto& module) { module[2] = 'X'; }, error::system_module_without_system},
+        UnfitModule{"OtherVersion", [](auto& module) { module[ImageBlock::information_at + 4] = 0x53; },
+                    error::target_system_version_incompatible},
+        UnfitModule{"InformationOutside", [](auto& module) { module[36] = 0x7F; },
+                    error::system_module_unreadable},
+        UnfitModule{"ImageCutOff", [](auto& module) { module.resize(first_image + 600); },
+                    error::system_module_unreadable},
+        UnfitModule{"ForOtherDrives",
+                    [](auto& module) { module[first_image + ImageBlock::information_at + 33] = 4; },
+                    error::system_module_without_this_hardware}),
+    [](const auto& test) { return std::string(test.param.name); });
+
+TEST_F(DriveDownload, SystemGoesToAllDrivesAtOnce)
+{
+    SimulatedDrive* const drives[] = {&add_drive(3), &add_drive(4)};
+    for (SimulatedDrive* each : drives)
+        each->software.operating_system.version = 0x5230;
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
+    configuration().broadcast_download = 1;
+    ASSERT_TRUE(start());
+
+    EXPECT_THAT(traced_values<uint8_t>(6000, 65444), ElementsAre(1));
+    for (const SimulatedDrive* each : drives) {
+        EXPECT_EQ(each->software.operating_system.version, 0x5241);
+        EXPECT_EQ(each->written(parid::write_block_segment), 19);
+    }
+    for (const DRX40AXIS_typ* axis : axes)
+        EXPECT_EQ(axis->network.phase, 90);
+}
+
+TEST_F(DriveDownload, NetworkThatTakesNoBroadcastsKeepsOnlyItsOwnDrivesOut)
+{
+    add_drive(3);
+    PlkBus& second = plc.bus("IF2", 2ms);
+    SimulatedDrive& other = second.drive(5);
+    auto& other_axis = powerlink_axis(plc, "gOther", second, 5, {.simulation = "OFF"});
+    for (SimulatedDrive* each : {&drive, &other}) {
+        each->type = type;
+        each->software.operating_system.version = 0x5230;
+    }
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 5000, 0x5241, type}}));
+    configuration().broadcast_download = 1;
+    second.broadcasts_stuck = true;
+    ASSERT_TRUE(start());
+
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(other_axis.message.shown.number, error::download_segment_failed);
+    EXPECT_EQ(other.written(parid::system_module_burn), 0);
+}
+
+/// Some tools put another head before the module, which tells where it begins.
+TEST_F(DriveDownload, ModuleMayStandBehindAnotherHead)
+{
+    constexpr uint32_t information_at = 200;
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    std::string image = image_bytes({parid::system_module_operating_system, 757, 0x5241, type});
+    image[2] = 'O';
+    image[39] = static_cast<char>(information_at);
+    image[information_at + 4] = 0x52;
+    image[information_at + 10] = 0x40;
+    ImageBlock head;
+    head.byte(2, 'A').word(40, 512);
+    plc.add({.name = "drx40sys", .version = 0x5240, .raw = head.bytes() + image});
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+    EXPECT_EQ(drive.software.operating_system.length, 757u);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+}
+
+} // namespace
