@@ -188,6 +188,12 @@ TEST_F(StopTest, SwitchingOffAbortsAStop)
     MC_Stop(&stop);
     EXPECT_TRUE(stop.CommandAborted);
     EXPECT_EQ(manager.events.back(), (BlockEvent{0xFFBF, 49, 37}));
+
+    object.cmdFbId = 31; // switched on again and homed: by chance with the token of the stop
+    object.cmdCounter = stop.Token;
+    MC_Stop(&stop);
+    EXPECT_TRUE(stop.CommandAborted);
+    EXPECT_FALSE(stop.Done);
 }
 
 /// An error in the middle of a stop: after the reset, the axis belongs to `MC_Stop` again, unless it is off.

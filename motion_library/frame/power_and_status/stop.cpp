@@ -104,6 +104,7 @@ Step send(StopCall& call, MC_Stop_typ& block)
 
 Step watch(StopCall& call, MC_Stop_typ& block)
 {
+    block.Busy = false;
     McObj& object = call.object();
     const DRX40AXIS_typ& axis = call.axis();
     if (!commands_axis(object, block) || object.axisState == state_disabled) {
@@ -122,9 +123,10 @@ Step watch(StopCall& call, MC_Stop_typ& block)
     return Step::wait;
 }
 
+/// Once lost, the axis does not come back: the tokens begin anew when an axis is switched off.
 void hold_outputs(const McObj& object, MC_Stop_typ& block)
 {
-    if (!commands_axis(object, block) || object.axisState == state_disabled)
+    if (block.AbortLatch || !commands_axis(object, block) || object.axisState == state_disabled)
         block.AbortLatch = true;
     else
         block.Done = true;
@@ -133,7 +135,7 @@ void hold_outputs(const McObj& object, MC_Stop_typ& block)
 /// The axis may move again.
 void release_axis(McObj& object, const DRX40AXIS_typ& axis, const MC_Stop_typ& block)
 {
-    if (object.axisState == state_stopping && commands_axis(object, block)) {
+    if (object.axisState == state_stopping && !block.AbortLatch && commands_axis(object, block)) {
         const bool disabled = is_real(axis) && axis.controller.on != 1;
         object.axisState = disabled ? state_disabled : state_standstill;
         object.cmdFbId = 0;
