@@ -9,6 +9,18 @@
 namespace motion_library
 {
 
+namespace
+{
+
+/// A stop, an error or `MC_Power` can come between a block's own checks and its list.
+bool may_move(const McObj& object)
+{
+    return object.axisState != state_stopping && object.axisState != state_error_stop &&
+           object.axisState != state_disabled;
+}
+
+} // namespace
+
 uint16_t McNcaction(const DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t fb_id)
 {
     nc_object* object = axis->head.nc_object;
@@ -56,13 +68,6 @@ ListAnswer list_answer(const DRX40AXIS_typ* axis)
     if (list.error != 0)
         return ListAnswer::error;
     return list.refused != 0 ? ListAnswer::refused : ListAnswer::pending;
-}
-
-/// A stop, an error or `MC_Power` can come between a block's own checks and its list.
-static bool may_move(const McObj& object)
-{
-    return object.axisState != state_stopping && object.axisState != state_error_stop &&
-           object.axisState != state_disabled;
 }
 
 ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key) : axis_(axis), key_(key), locked_(false)
