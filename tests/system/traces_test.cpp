@@ -397,6 +397,22 @@ TEST_F(ModuleTrace, FillsTheBuffersOfTheApplicationInTurn)
     EXPECT_EQ(module.message.errors, 0) << module.message.shown.number;
 }
 
+TEST_F(ModuleTrace, ARestartEndsTheUpload)
+{
+    ASSERT_EQ(act(module.head, ncTRACE, ncSTART), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return module.trace.status == 1; }, 5s));
+    ASSERT_EQ(act(module.head, ncTRACE, ncUPLOAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([this] { return buffer[0].state != 0; }, 5s));
+    ASSERT_EQ(act(first.head, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted);
+    buffer[0].state = buffer[1].state = 0;
+    ASSERT_TRUE(plc.run_until([this] { return first.network.initialised != 0; }, 20s));
+    EXPECT_EQ(status.error, error::cyclic_frames_missing);
+    LongRead read; // others may read data blocks again
+    first.service.data_address = &read.list;
+    ASSERT_EQ(act(first.head, ncPAR_LIST, ncREAD), action_status::accepted);
+    EXPECT_TRUE(plc.run_until([&] { return read.list.processed != 0; }, 10s));
+}
+
 TEST_F(ModuleTrace, WithoutBuffersAnUploadEndsWithAnError)
 {
     control.buffer[1] = nullptr;

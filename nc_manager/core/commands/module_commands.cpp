@@ -9,6 +9,7 @@
 #include "core/state/locks.h"
 #include "core/state/record_ring.h"
 #include "error_numbers.h"
+#include "network/trace/recorder.h"
 
 namespace nc_manager
 {
@@ -120,6 +121,7 @@ void mark_upload_failed(nc_object& object, uint16_t error_number)
             buffer[1] = empty;
         }
     }
+    end_reading(object); // lists that read data blocks wait for it
 }
 
 void finish_command(nc_object& object)
