@@ -154,6 +154,10 @@ TEST_F(CyclicDataTest, ReadBlocksShareARecord)
         EXPECT_EQ(list.value<uint8_t>(235), i);
         EXPECT_EQ(list.value<uint16_t>(236), parameter.par_id);
     }
+    MC_KQ_InitCyclicRead_typ again = {
+        .Axis = &axis, .ParID = 301, .DataAddress = &values[0], .DataType = 7, .Execute = true};
+    ASSERT_TRUE(call_until(MC_KQ_InitCyclicRead, again, [&] { return again.Done; })) << again.ErrorID;
+    EXPECT_FALSE(again.Busy); // though it was done in its first call
     uint8_t* frame = manager.node().cyclic[0].from_drive.data;
     const uint8_t bytes[] = {0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77, 0x88, 0x99, 0xAA, 0xBB, 0xCC};
     std::copy(std::begin(bytes), std::end(bytes), frame + 2);

@@ -137,6 +137,7 @@ Step run_init_block(BlockCall<Block>& call, Block& block, uint8_t first_state)
         block.ExecuteLatch = true;
         return start(call, block, first_state);
     case running:
+        block.Busy = false; // the set-up may have ended in this call
         if (!block.Execute || !block.ExecuteLatch)
             return call.go(idle_state, block.Execute ? Step::next : Step::wait);
         block.Done = true;
