@@ -32,78 +32,31 @@ uint16_t act(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action)
 /// then must end, and the next command be served.
 void give_any_actions(Controller& plc, DRX40AXIS_typ& axis)
 {
-    constexpr uint16_t subjects[] = {0,
-                                     ncMESSAGE,
-                                     ncLIMITS,
-                                     ncMOVE,
-                                     ncGLOBAL,
-                                     ncDIG_IN,
-                                     ncENCODER_IF,
-                                     ncCONTROLLER,
-                                     ncHOMING,
-                                     ncBASIS_MOVE,
-                                     ncREL_MOVE,
-                                     ncABS_MOVE,
-                                     ncNEG_MOVE,
-                                     ncPOS_MOVE,
-                                     ncTRIGGER_STOP,
-                                     ncSIMULATION,
-                                     ncDATA_BLOCK,
-                                     ncSERVICE,
-                                     ncMOVE_STOP,
-                                     ncCAM_DATA,
-                                     ncTRACE,
-                                     ncTRACE_CONFIG,
-                                     ncNETWORK,
-                                     ncNET_TRACE,
-                                     ncDATA_MODULE,
-                                     ncPAR_TABLE_FILE,
-                                     ncPAR_SEQUENCE,
-                                     ncPAR_TABLE,
-                                     ncPAR_LIST,
-                                     ncNET_COUPLING,
-                                     ncNC_SYS_RESTART,
-                                     ncSETUP,
-                                     ncSETUP + setup_kind::movement,
-                                     ncSETUP + setup_kind::controller,
-                                     ncREL_MOVE | subject_flag::also_init};
-    constexpr uint16_t actions[] = {ncHALT,
-                                    ncACKNOWLEDGE,
-                                    ncSWITCH_ON,
-                                    ncSWITCH_OFF,
-                                    ncSTART,
-                                    ncSTOP,
-                                    ncWRITE,
-                                    ncREAD,
-                                    ncINFO,
-                                    ncLOAD,
-                                    ncRESET,
-                                    ncUPLOAD,
-                                    ncDOWNLOAD,
-                                    ncSAVE,
-                                    ncINIT,
-                                    ncMESSAGE_TEXT,
-                                    ncERROR_REACTION,
-                                    ncCONTROLLER_SETUP_STOP,
-                                    ncFORCE,
-                                    ncREAD_HW_INFO,
-                                    ncSEND,
-                                    ncRECEIVE,
-                                    ncBROADCAST,
-                                    ncSTART_AND_SAVE,
-                                    ncSAVE_RECORDING,
-                                    ncINIT_AND_SWITCH_ON,
-                                    ncINIT_AND_START,
-                                    ncINIT_FROM_MODULE,
-                                    ncDOWNLOAD_AND_INIT,
-                                    ncINTERFACE_NAME,
-                                    ncTRACE_KEEP_ON,
-                                    ncTRACE_KEEP_OFF,
-                                    ncWRITE | action_flag::as_text,
-                                    ncREAD | action_flag::as_text,
-                                    ncINIT | action_flag::library};
+    constexpr uint16_t subjects[][4] = {
+        {0, ncMESSAGE, ncLIMITS, ncMOVE},
+        {ncGLOBAL, ncDIG_IN, ncENCODER_IF, ncCONTROLLER},
+        {ncHOMING, ncBASIS_MOVE, ncREL_MOVE, ncABS_MOVE},
+        {ncNEG_MOVE, ncPOS_MOVE, ncTRIGGER_STOP, ncSIMULATION},
+        {ncDATA_BLOCK, ncSERVICE, ncMOVE_STOP, ncCAM_DATA},
+        {ncTRACE, ncTRACE_CONFIG, ncNETWORK, ncNET_TRACE},
+        {ncDATA_MODULE, ncPAR_TABLE_FILE, ncPAR_SEQUENCE, ncPAR_TABLE},
+        {ncPAR_LIST, ncNET_COUPLING, ncNC_SYS_RESTART, ncSETUP},
+    };
+    constexpr uint16_t actions[][4] = {
+        {ncHALT, ncACKNOWLEDGE, ncSWITCH_ON, ncSWITCH_OFF},
+        {ncSTART, ncSTOP, ncWRITE, ncREAD},
+        {ncINFO, ncLOAD, ncRESET, ncUPLOAD},
+        {ncDOWNLOAD, ncSAVE, ncINIT, ncMESSAGE_TEXT},
+        {ncERROR_REACTION, ncCONTROLLER_SETUP_STOP, ncFORCE, ncREAD_HW_INFO},
+        {ncSEND, ncRECEIVE, ncBROADCAST, ncSAVE_RECORDING},
+        {ncSINGLE_INIT, ncINTERFACE_NAME, ncTRACE_KEEP_ON, ncTRACE_KEEP_OFF},
+    };
+    constexpr uint16_t subject_changes[] = {
+        0, 0, 0, subject_flag::also_init, setup_kind::movement, setup_kind::controller};
+    constexpr uint16_t action_changes[] = {
+        0, 0, 0, action_flag::also_init, action_flag::as_text, action_flag::library};
     std::mt19937 random(2); // the same run every time
-    const auto any_of = [&](const auto& list) { return list[random() % std::size(list)]; };
+    const auto any_of = [&](const auto& list) -> const auto& { return list[random() % std::size(list)]; };
     nc_object* const first = axis.head.nc_object;
     std::vector<nc_user_head*> structures;
     for (int i = 0; i < 9; ++i)
@@ -116,7 +69,8 @@ void give_any_actions(Controller& plc, DRX40AXIS_typ& axis)
         std::fill(memory.begin(), memory.end(), 0);
         axis.service.par_id = random() % 1700;
         axis.service.data_address = random() % 4 != 0 ? memory.data() : nullptr;
-        const uint16_t subject = any_of(subjects), action = any_of(actions);
+        const uint16_t subject = any_of(any_of(subjects)) | any_of(subject_changes);
+        const uint16_t action = any_of(any_of(actions)) | any_of(action_changes);
         SCOPED_TRACE(std::to_string(subject) + " " + std::to_string(action));
         nc_user_head& structure = *structures[random() % structures.size()];
         if (random() % 2 != 0)
