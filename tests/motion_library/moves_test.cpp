@@ -321,6 +321,32 @@ TEST_F(MovesTest, MovementEndsWithoutItsBlock)
     }
 }
 
+/// Whatever became of the command before.
+TEST_F(MovesTest, NewEdgeNeverShowsTheEndOfTheOldCommand)
+{
+    for (const bool taken_over : {false, true}) {
+        SCOPED_TRACE(taken_over);
+        MC_MoveAbsolute_typ move = absolute(5000);
+        MC_MoveAbsolute(&move);
+        for (const bool execute : {false, true}) { // while the list is on its way
+            move.Execute = execute;
+            MC_MoveAbsolute(&move);
+        }
+        move.Position = 3000;
+        manager.cycle();
+        end_movement();
+        if (taken_over)
+            ++object.moveCounter;
+        MC_MoveAbsolute(&move);
+        EXPECT_TRUE(move.Busy);
+        EXPECT_FALSE(move.Done || move.CommandAborted);
+        EXPECT_EQ(manager.lists.back().value<int32_t>(115), 3000);
+        manager.cycle(2);
+        end_movement();
+        ASSERT_TRUE(call_until(MC_MoveAbsolute, move, [&] { return move.Done; }));
+    }
+}
+
 TEST_F(MovesTest, EdgeBeforeAnErrorStartsNothingAfterwards)
 {
     manager.list_end = FakeManager::ListEnd::none;

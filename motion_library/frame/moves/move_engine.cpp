@@ -58,10 +58,12 @@ constexpr uint16_t states_to_halt[] = {state_standstill,
                                        state_cyclic_without_override,
                                        state_other};
 
-/// Another block has taken the axis.
+/// Another block has taken the axis. A new edge is about a new command: it must not show how the last one ended.
 Step aborted(Move& move)
 {
     move.block.Busy = false;
+    if (move.block.RestartRequest)
+        return move.go(idle);
     if (move.kind.way == Way::at_current_speed)
         return move.fail(error::aborted_by_other_block);
     move.block.CommandAborted = true;
@@ -379,6 +381,8 @@ bool lost_axis(Move& move, Step& step)
 Step watch_movement(Move& move)
 {
     BasisMoveBlock& block = move.block;
+    if (block.RestartRequest) // the edge came while the list was on its way
+        return move.go(idle);
     block.Busy = true;
     if (!move.ready(check::axis_unchanged))
         return Step::wait;
