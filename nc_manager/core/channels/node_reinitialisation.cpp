@@ -4,6 +4,8 @@
 #include "core/commands/command_reset.h"
 #include "core/commands/command_step.h"
 #include "core/state/idle_task.h"
+#include "network/drive_startup/boot_state.h"
+#include "network/drive_startup/drive_startup.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/trace/network_trace.h"
 
@@ -14,33 +16,13 @@ namespace nc_manager
 namespace
 {
 
-/// Start-up steps at which a node can be entered (`NetworkInit`).
-namespace start_kind
-{
-constexpr uint16_t boot_state = 0;
-constexpr uint16_t boot_loader = 100;
-constexpr uint16_t identification = 200;
-constexpr uint16_t cyclic_operation = 500;
-constexpr uint16_t ready = 800;
-constexpr uint16_t parameters_only = 900;
-} // namespace start_kind
-
-constexpr uint16_t boot_loader_runs = 16;
-constexpr uint16_t operating_system_runs = 32;
-
 uint16_t half_a_second(const drive_node& node) { return 5 * node.cycles_per_100ms; }
 
 bool is_requested(const drive_node& node) { return node.reinit.request != reinit_request::none; }
 
 bool drive_answers(drive_node& node)
 {
-    switch (get_plState_and_write_change_into_net_trace(node)) {
-    case 4:
-    case 5:
-    case 7:
-    case 8: return true;
-    default: return false;
-    }
+    return plk_state::allows_acyclic(get_plState_and_write_change_into_net_trace(node));
 }
 
 void start_from(node_reinit& reinit, uint16_t kind)
@@ -64,9 +46,9 @@ void begin(global_block& manager, drive_node& node)
     if (!is_requested(node)) {
         look_again_later(node);
     } else if (reinit.action == ncINIT_WITHOUT_DOWNLOAD) {
-        start_from(reinit, start_kind::boot_state);
+        start_from(reinit, startup_step::boot_state);
     } else if (node.network_initialised) {
-        start_from(reinit, start_kind::ready);
+        start_from(reinit, startup_step::ready);
     } else {
         reinit.countdown = 0;
         reinit.step = reinit_step::look_for_drive;
@@ -86,7 +68,7 @@ void look_for_drive(const global_block& manager, drive_node& node)
         reinit.idle_request = idle_request::posted;
         reinit.step = reinit_step::read_boot_state;
     } else if (is_requested(node)) {
-        start_from(reinit, start_kind::boot_state);
+        start_from(reinit, startup_step::boot_state);
     }
 }
 
@@ -113,34 +95,34 @@ void take_boot_state(global_block& manager, drive_node& node)
     }
     look_again_later(node);
     if (is_requested(node))
-        start_from(node.reinit, start_kind::boot_state);
+        start_from(node.reinit, startup_step::boot_state);
 }
 
 uint16_t kind_for_running_drive(int16_t reached_step)
 {
-    if (reached_step == start_kind::ready)
-        return start_kind::parameters_only;
-    return reached_step < start_kind::cyclic_operation ? start_kind::boot_loader
-                                                       : start_kind::cyclic_operation;
+    if (reached_step == startup_step::ready)
+        return startup_step::parameters_only;
+    return reached_step < startup_step::cyclic_operation ? startup_step::boot_loader
+                                                         : startup_step::cyclic_operation;
 }
 
 void choose_start(drive_node& node)
 {
     node_reinit& reinit = node.reinit;
     switch (node.boot_state) {
-    case operating_system_runs: start_from(reinit, kind_for_running_drive(node.net_init_step)); break;
-    case boot_loader_runs:
-        node.net_init_step = start_kind::boot_loader;
-        start_from(reinit, start_kind::identification);
+    case boot_state::operating_system: start_from(reinit, kind_for_running_drive(node.net_init_step)); break;
+    case boot_state::boot_loader:
+        node.net_init_step = startup_step::boot_loader;
+        start_from(reinit, startup_step::identification);
         break;
     default:
-        node.net_init_step = start_kind::boot_state;
-        start_from(reinit, start_kind::boot_state);
+        node.net_init_step = startup_step::boot_state;
+        start_from(reinit, startup_step::boot_state);
         break;
     }
     // A drive that only lost its connection is taken back in any case.
     if (node.settings.automatic_startup_off && !is_requested(node) &&
-        reinit.start_kind != start_kind::parameters_only)
+        reinit.start_kind != startup_step::parameters_only)
         reinit.step = reinit_step::wait_for_request;
 }
 
@@ -152,7 +134,7 @@ void post_start(const global_block& manager, drive_node& node)
     if (postIdleMessage(manager, idle_job::network_init, &node, reinit.start_kind) != 0)
         return;
     reinit.idle_request = idle_request::posted;
-    if (reinit.start_kind != start_kind::ready && reinit.start_kind != start_kind::parameters_only)
+    if (reinit.start_kind != startup_step::ready && reinit.start_kind != startup_step::parameters_only)
         NetworkInit_ResetUserStatusNcMod(node);
     set_net_phase(node, net_phase::requested);
     reinit.step = reinit_step::start_runs;

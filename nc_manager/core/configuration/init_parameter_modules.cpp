@@ -1,5 +1,6 @@
 #include "core/configuration/init_parameter_modules.h"
 
+#include "core/configuration/version_check.h"
 #include "core/startup/platform_functions.h"
 #include "core/startup/platform_modules.h"
 #include "core/state/error_entry.h"
@@ -17,7 +18,6 @@ namespace
 {
 
 constexpr uint8_t parameter_section = 2;
-constexpr uint16_t version_mask = 0xFFF0;
 
 template <typename Record>
 bool read_record(const module_data& module, uint32_t offset, Record& record)
@@ -147,7 +147,7 @@ bool enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_re
         return refuse(error::init_module_hardware_id_incompatible, header.kind);
     if (header.object_type != object.object_type)
         return refuse(error::init_module_object_type_differs, header.object_type);
-    if ((header.version ^ manager.manager_version) & version_mask)
+    if (!versions_fit(header.version, manager.manager_version))
         return refuse(error::init_module_version_incompatible, header.version);
 
     auto* const structure = reinterpret_cast<uint8_t*>(object.user_structure);

@@ -1,6 +1,7 @@
 #include "core/configuration/nc_configuration.h"
 
 #include "core/configuration/deployment_table.h"
+#include "core/configuration/version_check.h"
 #include "core/startup/platform_functions.h"
 #include "core/startup/platform_modules.h"
 #include "core/state/logbook_entries.h"
@@ -19,7 +20,6 @@ namespace
 
 constexpr const char* configuration_name = "drx40cfg";
 constexpr uint8_t data_section = 2;
-constexpr uint16_t version_mask = 0xFFF0; ///< modules fit each other when these bits are the same
 constexpr uint16_t smallest_buffer = 252;
 constexpr std::string_view emulated_prefix = "PXC.";
 
@@ -204,7 +204,7 @@ configuration_result read_nc_cfg(const nc_mod_props& own_module, nc_cfg_info& su
     if (search_nc_mod(summary.functions, configuration_name, data_module_type::configuration, search_error,
                       data_section, section_address, length, module))
         return refuse(static_cast<uint16_t>(error::cfg_missing + search_error.number), search_error.info);
-    if ((module.version ^ own_module.version) & version_mask)
+    if (!versions_fit(module.version, own_module.version))
         return refuse(error::cfg_version_incompatible);
 
     const auto* const section = static_cast<const uint8_t*>(section_address);

@@ -13,6 +13,7 @@
 #include "network/cycle/network_cycle.h"
 #include "network/drive_startup/drive_startup.h"
 #include "network/drive_startup/net_phase.h"
+#include "network/drive_startup/node_errors.h"
 #include "network/trace/network_trace.h"
 #include "network/transfer/packed_date.h"
 
@@ -67,7 +68,6 @@ void post_startup(global_block& manager)
 /// The idle task leaves the errors of the start-up in the nodes, because entering them into objects belongs to the cycle.
 void distribute_startup_errors(global_block& manager)
 {
-    constexpr uint16_t reported_already = 0xFFFF;
     for (drive_node& node : nodes(manager)) {
         if (node.init_record.number == 0)
             continue;

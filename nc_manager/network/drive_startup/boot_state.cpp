@@ -68,7 +68,7 @@ bool begin_reading(drive_node& node, boot_state_read mode)
 {
     if (!is_read(node, mode))
         return read_end(node);
-    node.last_plk_state = 0xFFFF;
+    node.last_plk_state = none_seen;
     node.boot_state = boot_state::unread;
     node.net_init_step = 0;
     node.boot_read_start = node.wait_start;

@@ -37,9 +37,6 @@ constexpr uint16_t first_system_with_section = 1157;
 constexpr uint8_t first_type_with_two_channels = 5;
 constexpr uint8_t first_type_with_three_channels = 12;
 
-constexpr uint32_t hardware_section = 0;
-constexpr uint32_t hardware_offset = 29;
-
 /// `nc_object::absent_report`
 constexpr uint8_t reported = 2;
 

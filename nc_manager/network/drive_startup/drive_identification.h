@@ -17,6 +17,10 @@ enum class identification_purpose : uint16_t
     system_check = 1002       ///< only compares an operating system that was downloaded
 };
 
+/// Where a module in the drive says for which hardware it is.
+inline constexpr uint32_t hardware_section = 0;
+inline constexpr uint32_t hardware_offset = 29;
+
 /// Length, version and date of a module in the identification block.
 struct identification_part
 {

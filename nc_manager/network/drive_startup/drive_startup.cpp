@@ -41,9 +41,6 @@ constexpr uint8_t idle = 0;
 constexpr uint8_t taking_part = 1;
 constexpr uint8_t excluded = 128;
 
-/// In place of an error number: the reason stands in the objects already.
-constexpr uint16_t reported_error = 0xFFFF;
-
 constexpr uint32_t first_drive_pause_s = 5;
 
 void trace_global(const global_block& manager, uint16_t info, uint32_t value)
@@ -227,7 +224,7 @@ void download(global_block& manager, const char* module, system_module_kind kind
     transfer_ncsysmod(manager, module, kind);
     for (drive_node& node : nodes(manager))
         if (takes_part(node) && node.download_error.number != 0)
-            node.init_record.number = reported_error;
+            node.init_record.number = reported_already;
 }
 
 void download_and_check(global_block& manager)

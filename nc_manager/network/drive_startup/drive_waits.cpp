@@ -20,7 +20,6 @@ constexpr uint32_t station_limit_us = station_limit_s * 1000000;
 constexpr uint32_t parameter_limit_us = 150000000;
 constexpr uint32_t synchronisation_limit_ms = 10000;
 constexpr uint32_t pause_ms = 20;
-constexpr uint16_t none_seen = 0xFFFF;
 
 uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
 

@@ -15,7 +15,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint16_t none_seen = 0xFFFF;
 constexpr uint16_t simulated_hardware = 3;
 
 /// About half a second until a drive that has dropped out is looked for.

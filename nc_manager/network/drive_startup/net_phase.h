@@ -31,6 +31,9 @@ void set_net_phase(drive_node& node, uint8_t phase);
 /// Shows the version of the drive's operating system in all objects of the node.
 void enter_ncsys_version_into_ncobj(drive_node& node);
 
+/// In place of the last state seen: whatever comes next is new, and an entry in the network trace.
+inline constexpr uint16_t none_seen = 0xFFFF;
+
 /// States of a POWERLINK station or interface.
 namespace plk_state
 {

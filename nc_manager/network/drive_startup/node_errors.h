@@ -7,6 +7,9 @@
 namespace nc_manager
 {
 
+/// In place of an error number in a node's init record: its objects show the reason already.
+inline constexpr uint16_t reported_already = 0xFFFF;
+
 /// The node is out of this start and of all later ones. Its objects show the reason when the start has ended.
 inline void keep_out(drive_node& node, const nc_err_rec& reason)
 {

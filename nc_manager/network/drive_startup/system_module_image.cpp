@@ -1,5 +1,6 @@
 #include "network/drive_startup/system_module_image.h"
 
+#include "core/configuration/version_check.h"
 #include "core/startup/platform_functions.h"
 #include "data_module.h"
 #include "error_numbers.h"
@@ -13,8 +14,6 @@ namespace nc_manager
 {
 namespace
 {
-
-constexpr uint16_t compatible_bits = 0xFFF0;
 
 constexpr uint8_t redirected = 'A';
 constexpr uint8_t system_module_type = 'O';
@@ -97,7 +96,7 @@ bool take_version(global_block& manager, system_module& module, const uint8_t* i
 {
     module.version = information[4] << 8 | information[10];
     if (module.kind == system_module_kind::boot_loader ||
-        ((module.version ^ manager.manager_version) & compatible_bits) == 0)
+        versions_fit(module.version, manager.manager_version))
         return true;
     write_info_net_trace_pardat4B(*manager.global_node, trace_scope::global, 0, 0,
                                   parid::system_module_version, module.version);

@@ -1,5 +1,6 @@
 #include "network/drive_startup/system_versions.h"
 
+#include "core/configuration/version_check.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "kernel.h"
@@ -21,15 +22,10 @@ namespace nc_manager
 namespace
 {
 
-/// Versions work together when they differ in the lowest four bits at most.
-constexpr uint16_t compatible_bits = 0xFFF0;
-
 /// Station values that forbid the cyclic channel of a boot loader.
 constexpr uint32_t no_station_value = 0;
 constexpr uint32_t cyclic_read_not_possible = 4553;
 
-constexpr uint32_t hardware_section = 0;
-constexpr uint32_t hardware_offset = 29;
 constexpr uint8_t hardware_length = 6;
 
 /// `boot_parameter_list::caller_step`
@@ -261,7 +257,7 @@ bool ncsys_error(global_block& manager, drive_node& node, nc_err_rec& error)
                  0};
     } else {
         enter_ncsys_version_into_ncobj(node);
-        if (((version ^ manager.manager_version) & compatible_bits) == 0) {
+        if (versions_fit(version, manager.manager_version)) {
             if (no_image && !is_virtual(node))
                 enter_node_error(node, error::startup_system_without_this_hardware, 0);
             return false;
