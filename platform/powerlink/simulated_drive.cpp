@@ -210,8 +210,8 @@ std::string SimulatedDrive::answer_frame(const std::string& frame)
     const Answer answer =
         serve({static_cast<uint8_t>(request.command / acyclic_command::per_channel), write, request.par_id,
                write ? frame.substr(acyclic_header_size) : "", acyclic_segment_size});
-    if (request.par_id == parid::system_sw_reset && faults.reset_unanswered)
-        return {};
+    if (request.par_id == parid::system_sw_reset)
+        return {}; // the reset comes before the answer
     if (faults.stale_sequence)
         --request.sequence;
     const uint16_t par_id = answer.error != 0 ? par_id_of_error_answer : request.par_id;

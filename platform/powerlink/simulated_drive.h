@@ -90,10 +90,8 @@ public:
     void power_on(uint16_t state_after_start = boot_state::operating_system);
     void power_off();
     uint32_t state() const { return forced_state_ != no_state ? forced_state_ : state_; }
-    /// Keeps the network state, whatever the drive does; `release_state` lets it go.
+    /// Keeps the network state from now on, whatever the drive does.
     void force_state(uint32_t state) { forced_state_ = state; }
-    void release_state() { forced_state_ = no_state; }
-    uint16_t running_software() const { return boot_state_; }
 
     // Parameters.
     template <class T>
@@ -131,11 +129,10 @@ public:
 
     struct Faults
     {
-        bool silent = false;          ///< answers no request
-        bool reset_unanswered = true; ///< a software reset comes before the answer to its command
-        bool stale_sequence = false;  ///< answers carry the number of the request before
-        int answer_cycles = 2;        ///< until an acyclic answer is there
-        int lost_frames = 0;          ///< so many input frames don't arrive
+        bool silent = false;         ///< answers no request
+        bool stale_sequence = false; ///< answers carry the number of the request before
+        int answer_cycles = 2;       ///< until an acyclic answer is there
+        int lost_frames = 0;         ///< so many input frames don't arrive
     } faults;
 
     // For the bus and its driver.

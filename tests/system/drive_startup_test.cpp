@@ -468,6 +468,26 @@ TEST_F(SlowNetwork, DriveStaysInOperation)
                 testing::Contains(error::cyclic_frames_missing));
 }
 
+TEST_F(DriveStartup, AnswerToAnEarlierRequestIsNotTaken)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    drive.set<uint32_t>(parid::max_speed_positive, 4711);
+    uint32_t value = 0;
+    nc_service_req& service = axes[0]->service;
+    service.par_id = parid::max_speed_positive;
+    service.data_address = &value;
+    drive.faults.stale_sequence = true;
+    ASSERT_EQ(act(axes[0]->head, ncSERVICE, ncREAD), action_status::accepted);
+    plc.run(20ms); // the manager waits for 32 ms
+    EXPECT_EQ(service.answer, service_answer::pending);
+    EXPECT_EQ(value, 0u);
+    drive.faults.stale_sequence = false;
+    plc.run(10ms);
+    EXPECT_EQ(service.answer, parid::max_speed_positive);
+    EXPECT_EQ(value, 4711u);
+}
+
 /// A second network is there, so that something can go on.
 TEST_F(DriveStartup, FailedInterfaceKeepsOnlyItsOwnDrivesOut)
 {
