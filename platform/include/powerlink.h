@@ -24,6 +24,84 @@ inline constexpr uint32_t node_unplugged = 25;
 inline constexpr uint32_t get_task_class_information = 26;
 } // namespace platform::pl_action
 
+/// Records with which `plAction` is asked; the driver fills in the answers.
+
+/// Name to number: ident of an interface ("PL1") or node ("PL1/3"), bus number of an interface.
+struct NameQuestion
+{
+    const char* name;
+    uint32_t answer;
+};
+
+struct InterfaceParameters
+{
+    uint32_t reserved_0;
+    uint32_t cycle_us;
+    uint32_t second_cycle_us;
+    uint8_t reserved_12[7];
+    uint8_t output_task_class; ///< 0 = none
+    uint8_t reserved_20[4];
+};
+static_assert(sizeof(InterfaceParameters) == 24);
+
+/// `ChannelQuestion::direction`
+namespace frame_direction
+{
+inline constexpr uint8_t input = 1;
+inline constexpr uint8_t output = 2;
+inline constexpr uint8_t output_read_back = 3;
+} // namespace frame_direction
+
+/// A named part of a device's frames.
+struct ChannelQuestion
+{
+    const char* device;
+    const char* channel;
+    uint8_t reserved_8;
+    uint8_t attribute;
+    uint8_t reserved_10[2];
+    uint16_t bit_offset;
+    uint8_t reserved_14[2];
+    uint16_t bit_length;
+    uint8_t reserved_18[6];
+    uint8_t direction;
+    uint8_t frame_node;
+    uint8_t reserved_26[10];
+};
+static_assert(sizeof(ChannelQuestion) == 36);
+
+/// An object that a node has mapped into its frames.
+struct MappingQuestion
+{
+    const char* node;
+    uint16_t object;
+    uint8_t subindex;
+    uint8_t reserved_7[7];
+    uint16_t bit_offset;
+    uint16_t bit_length;
+    uint8_t reserved_18[18];
+};
+static_assert(sizeof(MappingQuestion) == 36);
+
+/// When the outputs of a task class leave the controller. Times are microseconds.
+struct TaskClassTiming
+{
+    uint8_t task_class; ///< the question
+    uint8_t synchron;
+    uint8_t reserved;
+    uint8_t out_trigger;
+    uint32_t sys_cycle;
+    uint32_t pl_cycle;
+    uint32_t tc_cycle;
+    uint32_t tc_outdelay;
+    uint32_t tc_tolerance;
+    uint32_t min_skew;
+    uint32_t max_skew;
+    uint32_t min_out_time;
+    uint32_t max_out_time;
+};
+static_assert(sizeof(TaskClassTiming) == 40);
+
 /// What a station enters into the hardware tree with `pl_action::node_plugged`: itself, or a component in it.
 struct PluggedAttribute
 {

@@ -19,94 +19,25 @@ constexpr uint32_t system_tick = 400;
 
 Driver& driver() { return stores().powerlink; }
 
-// Records that the actions exchange; names come in as pointers.
-
-struct IdentRequest
+Status get_ident(const Target*, NameQuestion& request)
 {
-    const char* name;
-    uint32_t ident;
-};
-
-struct InterfaceParameters
-{
-    uint32_t reserved_0;
-    uint32_t cycle;
-    uint32_t second_cycle;
-    uint8_t reserved_12[7];
-    uint8_t output_task_class;
-    uint8_t reserved_20[4];
-};
-static_assert(sizeof(InterfaceParameters) == 24);
-
-struct ChannelInformation
-{
-    const char* device;
-    const char* name;
-    uint8_t reserved_8;
-    uint8_t attribute;
-    uint8_t reserved_10[2];
-    uint16_t bit_offset;
-    uint8_t reserved_14[2];
-    uint16_t bit_length;
-    uint8_t reserved_18[2];
-    uint16_t data_type;
-    uint8_t reserved_22[2];
-    uint8_t direction;
-    uint8_t node;
-    uint8_t reserved_26[10];
-};
-static_assert(sizeof(ChannelInformation) == 36 && offsetof(ChannelInformation, direction) == 24);
-
-struct MappedObject
-{
-    const char* node;
-    uint16_t object;
-    uint8_t subindex;
-    uint8_t reserved_7[7];
-    uint16_t bit_offset;
-    uint16_t bit_length;
-    uint8_t reserved_18[18];
-};
-static_assert(sizeof(MappedObject) == 36 && offsetof(MappedObject, bit_offset) == 14);
-
-/// Timing of a task class as the network sees it.
-struct TaskClassInformation
-{
-    uint8_t task_class;
-    uint8_t synchronous;
-    uint8_t reserved_2;
-    uint8_t output_trigger;
-    uint32_t system_cycle;
-    uint32_t powerlink_cycle;
-    uint32_t cycle;
-    uint32_t output_delay;
-    uint32_t tolerance;
-    uint32_t min_skew;
-    uint32_t max_skew;
-    uint32_t min_output_time;
-    uint32_t max_output_time;
-};
-static_assert(sizeof(TaskClassInformation) == 40);
-
-Status get_ident(const Target*, IdentRequest& request)
-{
-    request.ident = request.name != nullptr ? driver().ident_of(std::string(request.name)) : 0;
-    return request.ident != 0 ? status::done : status::powerlink_name_unknown;
+    request.answer = request.name != nullptr ? driver().ident_of(std::string(request.name)) : 0;
+    return request.answer != 0 ? status::done : status::powerlink_name_unknown;
 }
 
-Status get_bus_number(const Target*, IdentRequest& request)
+Status get_bus_number(const Target*, NameQuestion& request)
 {
     const PlkBus* bus = request.name != nullptr ? driver().find_bus(std::string(request.name)) : nullptr;
     if (bus == nullptr)
         return status::powerlink_name_unknown;
-    request.ident = bus->number;
+    request.answer = bus->number;
     return status::done;
 }
 
 Status get_interface_parameters(const Target* target, InterfaceParameters& parameters)
 {
-    parameters = {.cycle = target->bus->cycle,
-                  .second_cycle = target->bus->cycle,
+    parameters = {.cycle_us = target->bus->cycle,
+                  .second_cycle_us = target->bus->cycle,
                   .output_task_class = target->bus->output_task_class};
     return status::done;
 }
@@ -133,25 +64,24 @@ Status get_interface_value(const Target*, uint32_t& value)
     return status::done;
 }
 
-Status get_channel_information(const Target*, ChannelInformation& information)
+Status get_channel_information(const Target*, ChannelQuestion& information)
 {
     for (const auto& bus : driver().buses()) {
-        const auto found = bus->channels.find({information.device, information.name});
+        const auto found = bus->channels.find({information.device, information.channel});
         if (found == bus->channels.end())
             continue;
         const NamedChannel& channel = found->second;
         information.attribute = channel.attribute;
         information.bit_offset = channel.bit_offset;
         information.bit_length = channel.bit_length;
-        information.data_type = 0;
         information.direction = channel.direction;
-        information.node = channel.node;
+        information.frame_node = channel.node;
         return status::done;
     }
     return status::powerlink_name_unknown;
 }
 
-Status get_mapped_object(const Target*, MappedObject& object)
+Status get_mapped_object(const Target*, MappingQuestion& object)
 {
     const Target* node = driver().find(driver().ident_of(std::string(object.node)));
     if (node == nullptr || node->drive == nullptr)
@@ -166,19 +96,19 @@ Status get_mapped_object(const Target*, MappedObject& object)
     return status::done;
 }
 
-Status get_task_class_information(const Target*, TaskClassInformation& information)
+Status get_task_class_information(const Target*, TaskClassTiming& information)
 {
     const uint8_t task_class = information.task_class;
     uint32_t cycle = 0;
     if (const Status failed = GetTaskclassCycleTime(task_class, &cycle))
         return failed;
     information = {.task_class = task_class,
-                   .synchronous = 1,
-                   .system_cycle = system_tick,
-                   .powerlink_cycle = driver().buses().empty() ? cycle : driver().buses().front()->cycle,
-                   .cycle = cycle,
-                   .min_output_time = cycle,
-                   .max_output_time = cycle};
+                   .synchron = 1,
+                   .sys_cycle = system_tick,
+                   .pl_cycle = driver().buses().empty() ? cycle : driver().buses().front()->cycle,
+                   .tc_cycle = cycle,
+                   .min_out_time = cycle,
+                   .max_out_time = cycle};
     return status::done;
 }
 

@@ -14,7 +14,7 @@ Status create_system_time(const global_block& manager, uint32_t& word, uint8_t t
 void nwc_init_global_timing_conditions(global_block& manager)
 {
     network_coupling_block& coupling = manager.network_coupling;
-    task_class_timing timing{.task_class = manager.nc_task_class};
+    TaskClassTiming timing{.task_class = manager.nc_task_class};
     const Status timing_status = manager.powerlink.plAction(
         0, platform::pl_action::get_task_class_information, &timing, sizeof timing);
     if (timing_status == platform::status::not_implemented) {

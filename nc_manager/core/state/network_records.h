@@ -3,6 +3,7 @@
 #pragma once
 
 #include "error_records.h"
+#include "powerlink.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -53,25 +54,6 @@ struct copy_entry
 };
 static_assert(sizeof(copy_entry) == 20);
 
-/// Timing of a task class as the POWERLINK driver answers it.
-struct task_class_timing
-{
-    uint8_t task_class;
-    uint8_t synchron;
-    uint8_t reserved;
-    uint8_t out_trigger;
-    uint32_t sys_cycle;
-    uint32_t pl_cycle;
-    uint32_t tc_cycle;
-    uint32_t tc_outdelay;
-    uint32_t tc_tolerance;
-    uint32_t min_skew;
-    uint32_t max_skew;
-    uint32_t min_out_time;
-    uint32_t max_out_time; ///< also the offset that is added to the cycle's time stamp
-};
-static_assert(sizeof(task_class_timing) == 40);
-
 /// A broadcast channel in one task class.
 struct nc_bcast_tc
 {
@@ -85,7 +67,7 @@ struct nc_bcast_tc
     nc_err_rec error;
     uint8_t task_class;
     uint32_t cycle_us;
-    task_class_timing timing;
+    TaskClassTiming timing; ///< `max_out_time` is added to the time stamp of the cycle
     uint32_t time_stamp;
     data_point wide; ///< the broadcast data point of 64 bits
     uint32_t wide_cycle_us;

@@ -6,7 +6,6 @@
 #include "files.h"
 #include "network/drive_startup/participation.h"
 #include "network/hardware/drive_families.h"
-#include "network/interfaces/powerlink_questions.h"
 
 namespace nc_manager
 {
@@ -22,7 +21,7 @@ bool find_station(drive_node& node)
 
     const nc_cfg_plk_if& interface = manager_of(node).interfaces.powerlink[node.interface_index];
     const log_text name("%.*s.ST%u", static_cast<int>(sizeof interface.name), interface.name, node.node);
-    name_question question{.name = name, .answer = 0};
+    NameQuestion question{.name = name, .answer = 0};
     const bool found =
         node.powerlink->plAction(0, platform::pl_action::get_ident, &question, sizeof question) == 0 &&
         node.powerlink->plAction(question.answer, platform::pl_action::node_unplugged, nullptr, 0) == 0;

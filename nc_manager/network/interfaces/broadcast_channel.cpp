@@ -4,7 +4,6 @@
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "network/interfaces/cycle_ratio.h"
-#include "network/interfaces/powerlink_questions.h"
 
 #include <algorithm>
 
@@ -28,7 +27,7 @@ bool cycles_fit(const nc_bcast_if& channel, const nc_bcast_tc& timing)
                             : channel.cycle_us == timing.cycle_us;
 }
 
-void log_timing(const char* interface_name, const task_class_timing& timing)
+void log_timing(const char* interface_name, const TaskClassTiming& timing)
 {
     log_information(interface_name);
     const struct
@@ -56,7 +55,7 @@ void read_timing(global_block& manager, const char* interface_name, nc_bcast_tc&
             record.error = {0, error::extended_coupling_needs_tc1_output, record.task_class};
         return;
     }
-    task_class_timing& timing = record.timing;
+    TaskClassTiming& timing = record.timing;
     timing = {.task_class = record.task_class};
     const Status status = manager.powerlink.plAction(0, platform::pl_action::get_task_class_information,
                                                      &timing, sizeof timing);
@@ -129,7 +128,7 @@ void nc_plk_if_init_MN_PRes(global_block& manager, uint8_t interface_index)
 
 void nc_plk_if_MN_PRes_Channel_Init(global_block& manager, const char* interface_name, nc_bcast_if& channel)
 {
-    channel_question question{.device = interface_name, .channel = channel_name};
+    ChannelQuestion question{.device = interface_name, .channel = channel_name};
     if (manager.powerlink.plAction(0, platform::pl_action::get_channel_information, &question,
                                    sizeof question) == 0) {
         channel.attribute = question.attribute;

@@ -5,7 +5,6 @@
 #include "error_numbers.h"
 #include "network/drive_startup/drive_identification.h"
 #include "network/drive_startup/participation.h"
-#include "network/interfaces/powerlink_questions.h"
 #include "network/interfaces/safety_frames.h"
 
 #include <algorithm>
@@ -140,7 +139,7 @@ bool nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, n
         return false;
     }
     const log_text name("%.32s.ST%u", manager.interfaces.powerlink[node.interface_index].name, node.node);
-    mapping_question probe{.node = name};
+    MappingQuestion probe{.node = name};
     const Status status =
         manager.powerlink.plAction(0, platform::pl_action::get_pdo_information, &probe, sizeof probe);
     if (const char* reason = reason_without_mapping(status)) {
@@ -170,7 +169,7 @@ bool nc_Init_PDO_MapPar_DataPoint(drive_node& node, nc_err_rec& error, uint8_t c
                                   uint16_t object, uint8_t subindex, frame_part& part)
 {
     const uint16_t index = object + channel;
-    mapping_question question{.node = node_name, .object = index, .subindex = subindex};
+    MappingQuestion question{.node = node_name, .object = index, .subindex = subindex};
     const Status status =
         node.powerlink->plAction(0, platform::pl_action::get_pdo_information, &question, sizeof question);
     if (status == platform::status::object_not_mapped) {

@@ -10,7 +10,6 @@
 #include "network/interfaces/broadcast_channel.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
-#include "network/interfaces/powerlink_questions.h"
 #include "network/trace/network_trace.h"
 
 #include <algorithm>
@@ -138,13 +137,13 @@ bool ask_for_interface(global_block& manager, const char* name, nc_plk_if_info& 
 {
     namespace code = platform::pl_action;
     interface_questions driver(manager, name);
-    name_question bus{name, 0};
+    NameQuestion bus{name, 0};
     if (driver.ask(0, code::device_to_bus_number, "DEV_TO_BUS_NR", &bus, sizeof bus,
                    error::powerlink_bus_number_failed))
         return true;
     const log_text bus_name("PL%u", bus.answer);
-    name_question ident{bus_name, 0};
-    interface_parameters parameters{};
+    NameQuestion ident{bus_name, 0};
+    InterfaceParameters parameters{};
     if (driver.ask(0, code::get_ident, "GET_IDENT", &ident, sizeof ident, error::powerlink_ident_failed) ||
         driver.ask(ident.answer, code::get_interface_parameters, "GET_IF_PARAMETERS", &parameters,
                    sizeof parameters, error::powerlink_interface_parameters_failed))

@@ -8,7 +8,6 @@
 #include "network/drive_startup/participation.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
-#include "network/interfaces/powerlink_questions.h"
 
 namespace nc_manager
 {
@@ -150,7 +149,7 @@ void nc_net_GetPlActionIdentAllNcMod(global_block& manager)
         if (!is_reachable(node))
             continue;
         const log_text name("PL%u/%u", node.bus, node.node);
-        name_question ident{name, 0};
+        NameQuestion ident{name, 0};
         const Status status =
             node.powerlink->plAction(0, platform::pl_action::get_ident, &ident, sizeof ident);
         if (status != 0)

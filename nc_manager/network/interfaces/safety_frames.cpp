@@ -4,7 +4,6 @@
 #include "core/configuration/counted_text.h"
 #include "core/state/logbook_entries.h"
 #include "network/drive_startup/participation.h"
-#include "network/interfaces/powerlink_questions.h"
 
 #include <cstdio>
 #include <cstring>
@@ -43,7 +42,7 @@ struct frame_answer
 
 frame_answer ask(const drive_node& node, const char* device, const char* frame)
 {
-    channel_question question{.device = device, .channel = frame};
+    ChannelQuestion question{.device = device, .channel = frame};
     const Status status =
         node.powerlink->plAction(0, platform::pl_action::get_channel_information, &question, sizeof question);
     frame_answer answer{.status = static_cast<uint16_t>(status),
