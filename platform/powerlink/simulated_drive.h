@@ -92,6 +92,7 @@ public:
     uint32_t state() const { return forced_state_ != no_state ? forced_state_ : state_; }
     /// Keeps the network state from now on, whatever the drive does.
     void force_state(uint32_t state) { forced_state_ = state; }
+    void release_state() { forced_state_ = no_state; }
 
     // Parameters.
     template <class T>
