@@ -90,7 +90,7 @@ public:
     void power_on(uint16_t state_after_start = boot_state::operating_system);
     void power_off();
     uint32_t state() const { return forced_state_ != no_state ? forced_state_ : state_; }
-    /// Keeps the network state from now on, whatever the drive does.
+    /// Keeps the network state, whatever the drive does, until it is released.
     void force_state(uint32_t state) { forced_state_ = state; }
     void release_state() { forced_state_ = no_state; }
 

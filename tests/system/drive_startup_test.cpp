@@ -6,6 +6,7 @@
 #include "powerlink.h"
 #include "runtime/module_image.h"
 #include "support/drive_images.h"
+#include "support/drive_network.h"
 #include "support/drive_startup.h"
 #include "support/network_trace_reader.h"
 
@@ -63,6 +64,48 @@ TEST_F(DriveStartup, ManagerShowsHowFarTheStartIs)
         },
         60s));
     EXPECT_THAT(progress, ElementsAre(1, 9, 10, 50, 60, 70, 80, 90));
+}
+
+struct BootControl
+{
+    const char* name;
+    const char* control; ///< of the manager
+    uint16_t running;    ///< software of the drive when the controller starts
+    int resets;
+};
+
+class BootLoader : public DriveStartup, public testing::WithParamInterface<BootControl>
+{};
+
+TEST_P(BootLoader, IsEnteredWhenNecessary)
+{
+    add_drive(3).power_on(GetParam().running);
+    const std::string control = GetParam().control;
+    plc.add(deployment_table("manager",
+                             {R"(Type="ncMANAGER" AccessName="gManager" NcManCtrl=")" + control + "\""}));
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.written(parid::system_sw_reset), GetParam().resets);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(DriveStartup, BootLoader,
+                         testing::Values(BootControl{"FromTheSystem", "0", 32, 1},
+                                         BootControl{"Already", "0", 16, 0},
+                                         BootControl{"OnceMore", "0x4", 16, 1},
+                                         BootControl{"Never", "0x2", 32, 0}),
+                         [](const auto& test) { return std::string(test.param.name); });
+
+/// The first network protocol; the configuration wants a note of each repeated request.
+TEST_F(DriveStartup, DriveThatMissesItsResetIsAskedAgain)
+{
+    add_drive(3).refuse(parid::system_sw_reset, 7, 0, 1);
+    bus.protocol_version = 1;
+    configuration().note_boot_repeats = 1;
+    ASSERT_TRUE(start());
+    EXPECT_EQ(drive.written(parid::system_sw_reset), 2);
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.shown.number, error::delay_before_reset);
 }
 
 TEST_F(DriveStartup, SilentStationDoesNotHoldUpTheOthers)
