@@ -148,6 +148,20 @@ INSTANTIATE_TEST_SUITE_P(
                     error::system_module_without_this_hardware}),
     [](const auto& test) { return std::string(test.param.name); });
 
+TEST_F(DriveDownload, DriveWithAFittingSystemRunsWithoutItsImage)
+{
+    add_drive(3);
+    auto module = system_module("drx40sys", 0x5240,
+                                {{parid::system_module_operating_system, 757, 0x5241, type},
+                                 {parid::system_module_operating_system, 757, 0x5241, 4}});
+    module.raw.resize(first_image + 757 + 100);
+    plc.add(module);
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.shown.number, error::startup_system_without_this_hardware);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 0);
+}
+
 TEST_F(DriveDownload, SystemGoesToAllDrivesAtOnce)
 {
     SimulatedDrive* const drives[] = {&add_drive(3), &add_drive(4)};

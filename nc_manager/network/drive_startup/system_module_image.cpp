@@ -135,7 +135,12 @@ bool read_images(const global_block& manager, system_module& module, uint32_t of
     for (; module.image_count < count; ++module.image_count) {
         module_block block;
         ncsysmod_drx_desc& image = module.images[module.image_count];
-        if (!read_block(manager, module, offset, block) || !init_ncsysmod_drx(block, offset, image))
+        if (!read_block(manager, module, offset, block)) {
+            module.image_count =
+                0; // cut off: no drive gets anything, and those whose system fits can still run
+            return true;
+        }
+        if (!init_ncsysmod_drx(block, offset, image))
             return false;
         offset += image.length;
     }
