@@ -248,6 +248,19 @@ TEST_F(DriveStartup, SettingsOfAnAxisLeaveThoseOfTheConfigurationAlone)
     EXPECT_EQ(bus.drive(4).written(parid::live_sign_time), 0);
 }
 
+TEST_F(DriveStartup, AxisOnAChannelThatTheDriveDoesNotHaveIsReported)
+{
+    add_drive(3);
+    auto& third = powerlink_axis(plc, "gThird", bus, 3, {.channel = 3, .simulation = "OFF"});
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    EXPECT_EQ(axes[0]->message.errors, 0);
+    EXPECT_EQ(third.network.phase, 0);
+    EXPECT_EQ(third.message.shown.number, error::axis_channel_not_on_drive);
+    EXPECT_EQ(third.message.shown.info, 2u);
+    EXPECT_EQ(third.message.errors, 1);
+}
+
 TEST_F(DriveStartup, CycleTimeModeIsForDrivesThatHaveIt)
 {
     add_drive(3).type = 12;
