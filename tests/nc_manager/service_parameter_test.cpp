@@ -1,4 +1,5 @@
 #include "core/channels/parameter_types.h"
+#include "core/commands/command_reset.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "parameter_ids.h"
@@ -129,6 +130,41 @@ TEST_F(ServiceParameter, ALongTextDoesNotLeaveItsField)
     EXPECT_EQ(std::string(request.text, 6), "abcdef");
     EXPECT_EQ(strnlen(request.text, sizeof request.text), 31u);
     EXPECT_EQ(drive.requests.size(), 1u + (length + 5) / 6) << "the rest is read and dropped";
+}
+
+/// Outside cyclic operation a drive is asked over the acyclic channel, which its start needs too.
+TEST_F(ServiceParameter, LeavesTheAcyclicChannelFree)
+{
+    PXC_AcycMailbox mailbox{};
+    drive.node.channel_state[0].mailbox = &mailbox;
+    uint32_t value = 0;
+    request.par_id = parid::general_status;
+    request.data_address = &value;
+    const auto ask = [&] {
+        drive.node.acyclic_trace = 0;
+        ASSERT_EQ(drive.act(ncSERVICE, ncREAD), action_status::accepted);
+        drive.cycle();
+        ASSERT_EQ(drive.node.acyclic.lock, 1);
+    };
+
+    ask();
+    ResetCommandNcMod(drive.manager, drive.node);
+    EXPECT_EQ(drive.node.acyclic.lock, 0) << "the dropped request keeps the channel";
+    EXPECT_EQ(request.answer, service_answer::error);
+
+    forget_commands(drive.manager, drive.node);
+    release_command(drive.axis_object);
+    mailbox = {};
+    ask();
+    drive.node.acyclic_trace = 1; // in cyclic operation before the answer has come
+    mailbox.response = mailbox.request;
+    mailbox.response.data[0] = 5;
+    mailbox.response_length = 10;
+    mailbox.pending = 0;
+    mailbox.ready = 1;
+    EXPECT_TRUE(drive.finish());
+    EXPECT_EQ(drive.node.acyclic.lock, 0);
+    EXPECT_EQ(value, 5u);
 }
 
 TEST_F(ServiceParameter, TellsTypeAndLengthAtOnce)

@@ -164,6 +164,7 @@ nc_err_rec timeout_error(const drive_node& node, uint16_t par_id, request_type t
 void release(acyclic_request& acyclic)
 {
     acyclic.trace_on_error = 0;
+    acyclic.service = nullptr;
     acyclic.lock = 0;
 }
 
@@ -339,6 +340,14 @@ bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* 
         std::memcpy(data, node.acyclic.response.data, length);
     release(node.acyclic);
     return failed;
+}
+
+void drop_service_request(drive_node& node, const nc_object& object)
+{
+    if (node.acyclic.service != &object)
+        return;
+    node.acyclic.pending = 0;
+    release(node.acyclic);
 }
 
 bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,

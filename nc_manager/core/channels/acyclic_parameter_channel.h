@@ -38,6 +38,9 @@ bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const
 bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
                     uint8_t value, uint8_t channel, uint8_t retries);
 
+/// A service that is dropped waits for no answer any more: the channel is free for others.
+void drop_service_request(drive_node& node, const nc_object& object);
+
 /// Looks for the answer once. True = still waiting. When it answers false, the request lock is free again.
 bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
                uint16_t response_length, uint8_t channel);

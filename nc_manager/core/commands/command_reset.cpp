@@ -1,5 +1,6 @@
 #include "core/commands/command_reset.h"
 
+#include "core/channels/acyclic_parameter_channel.h"
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/commands/setup_parameters.h"
@@ -106,6 +107,7 @@ void reset_axis(drive_node& node, nc_object& object)
     ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
     // Dropped with its command: a recorder may be waiting for its end, and the restart for the recorder.
     channel_of(node, object).list_read_running = 0;
+    drop_service_request(node, object); // the restart needs the acyclic channel
 }
 
 bool test_object(const drive_node& node, nc_object& object)
@@ -174,6 +176,8 @@ void ResetCommandNcMod(global_block& manager, drive_node& node)
 void forget_commands(global_block& manager, drive_node& node)
 {
     const CriticalSectionGuard guard(manager.global_data);
+    for (const nc_object& object : objects(node))
+        drop_service_request(node, object);
     for (unsigned i = 0; i < channels_per_node; ++i) {
         channel_record& channel = node.channel_state[i];
         channel.normal.pending = 0;

@@ -58,8 +58,10 @@ placed svc_requ(drive_node& node, nc_object& object, request_type type, uint16_t
     const uint16_t length = type == write_request ? request_data_size : 0;
     std::memcpy(node.acyclic.request.data, channel.service_data, length);
     if (!acyc_requ(node, channel.error, par_id, type, length, node.node_channel,
-                   static_cast<uint8_t>(object.object_type), channel_number(object)))
+                   static_cast<uint8_t>(object.object_type), channel_number(object))) {
+        node.acyclic.service = &object;
         return placed::yes;
+    }
     node.acyclic.lock = 0;
     return placed::refused;
 }
@@ -74,12 +76,19 @@ placed svc_rd_requ(drive_node& node, nc_object& object, uint16_t par_id)
     return svc_requ(node, object, read_request, par_id);
 }
 
+/// The drive may have reached or left cyclic operation since the request.
+bool awaits_acyclic_answer(const drive_node& node, const nc_object& object)
+{
+    return node.acyclic.service == &object;
+}
+
 /// True = still waiting.
 bool svc_resp(drive_node& node, nc_object& object, request_type type, uint16_t length)
 {
-    return uses_cyclic_slot(node) ? await_answer(node, object)
-                                  : acyc_resp(node, channel_of(node, object).error, node.acyclic.par_id, type,
-                                              length, channel_number(object));
+    return awaits_acyclic_answer(node, object)
+               ? acyc_resp(node, channel_of(node, object).error, node.acyclic.par_id, type, length,
+                           channel_number(object))
+               : await_answer(node, object);
 }
 
 bool svc_wr_resp(drive_node& node, nc_object& object)
@@ -89,10 +98,10 @@ bool svc_wr_resp(drive_node& node, nc_object& object)
 
 bool svc_rd_resp(drive_node& node, nc_object& object)
 {
+    const uint8_t* answer = awaits_acyclic_answer(node, object) ? node.acyclic.response.data
+                                                                : slot_of(node, object).input.response.data;
     if (svc_resp(node, object, read_request, acyclic_data_size))
         return true;
-    const uint8_t* answer =
-        uses_cyclic_slot(node) ? slot_of(node, object).input.response.data : node.acyclic.response.data;
     std::memcpy(channel_of(node, object).service_data, answer, request_data_size);
     return false;
 }
