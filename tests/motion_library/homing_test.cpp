@@ -104,6 +104,22 @@ TEST_F(HomingTest, OnlyOneBlockHomesAnAxis)
     EXPECT_TRUE(ends(first) && first.Done) << first.ErrorID;
 }
 
+/// The drive has homed the axis, the block still asks it about that.
+TEST_F(HomingTest, NewEdgeNeverShowsTheEndOfTheOldHoming)
+{
+    constexpr uint8_t waiting_for_status = 15;
+    MC_Home_typ home = homing(1, 100);
+    ASSERT_TRUE(call_until(MC_Home, home, [&] { return home.State == waiting_for_status; }));
+    home.Execute = false;
+    MC_Home(&home);
+    ASSERT_TRUE(home.Busy);
+    home.Position = 200;
+    home.Execute = true;
+    ASSERT_TRUE(ends(home) && home.Done) << home.ErrorID;
+    EXPECT_EQ(axis.homing.position, 200);
+    EXPECT_EQ(homings_sent(), 2);
+}
+
 TEST_F(HomingTest, EndsWhenTheDriveGivesUp)
 {
     MC_Home_typ home = homing(2);

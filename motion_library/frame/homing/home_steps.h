@@ -79,6 +79,8 @@ struct Home : BlockCall<MC_Home_typ>
         give_up_record();
         keep_position();
         release_list();
+        if (new_edge())
+            return go(idle);
         block.Busy = false;
         block.CommandAborted = true;
         block.AbortLatch = true;
@@ -93,8 +95,11 @@ struct Home : BlockCall<MC_Home_typ>
         return fail(error);
     }
 
+    /// A new edge is about a new homing: it must not show how the last one ended.
     Step done()
     {
+        if (new_edge())
+            return go(idle);
         block.Busy = false;
         block.Done = true;
         block.DoneLatch = true;
