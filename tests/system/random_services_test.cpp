@@ -144,6 +144,19 @@ protected:
         }
     }
 
+    void ask(Client& client)
+    {
+        switch (any(3)) {
+        case 0:
+            client.axis.service.par_id = parid::general_status;
+            client.axis.service.data_address = &client.value;
+            act(client.axis.head, ncSERVICE, ncREAD);
+            break;
+        case 1: act(client.axis.head, ncGLOBAL, ncINIT); break;
+        default: act(global->head, ncNETWORK, ncREAD_HW_INFO);
+        }
+    }
+
     void disturb()
     {
         switch (any(7)) {
@@ -158,8 +171,10 @@ protected:
 
     void step()
     {
-        switch (any(8)) {
+        switch (any(10)) {
         case 0: disturb(); break;
+        case 4:
+        case 5: ask(client[any(2)]); break;
         case 1:
         case 2:
         case 3: record(); break;

@@ -239,10 +239,8 @@ bool upload_data_block(const module_request& request, nc_transfer& transfer)
     result.module_data = nullptr;
     drive_requests requests(request.node, request.requester, request.error);
     if (!transfer_dat_block_idx_ok(requests, block) ||
-        rzt_cmd_dat_block_upload_execute(requests, target, block.block_par_id, result)) {
-        result.error = 1;
+        rzt_cmd_dat_block_upload_execute(requests, target, block.block_par_id, result))
         return true;
-    }
     result.done = 1;
     return false;
 }
