@@ -295,6 +295,12 @@ TEST_F(DataTransfer, SequenceIsSentInTheFormOfTheDrive)
     EXPECT_EQ(sequence.result, 12u);
     EXPECT_EQ(drive.block(parid::sequence_data, 2).substr(2, 4), "\x44\x33\x22\x11");
 
+    // One without entries replaces what the drive has, too.
+    sequence = {.length = 4, .data = &by_address, .index = 2, .format = par_list_mode::address};
+    transferred();
+    ASSERT_EQ(transfer(axis, ncPAR_SEQUENCE, ncDOWNLOAD, sequence), 0);
+    EXPECT_THAT(transferred(), ElementsAre(parid::sequence_index_and_data));
+
     // A record of 6 bytes goes on in a second entry.
     par_entry_value by_value[] = {{.par_id = parid::start_homing, .value = {1, 2, 3, 4, 5, 6}}};
     sequence = {.length = sizeof by_value, .data = by_value, .index = 3, .format = par_list_mode::value};

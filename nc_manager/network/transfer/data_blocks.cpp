@@ -94,7 +94,7 @@ bool BlockWriter::finish()
     while (remaining_ != 0)
         if (append(zeros, sizeof zeros))
             return true;
-    return false;
+    return first_par_id_ != 0 && send(); // a block without data still has its head
 }
 
 bool BlockWriter::send()
