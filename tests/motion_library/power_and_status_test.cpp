@@ -119,6 +119,28 @@ TEST_F(PowerTest, VirtualAxisNeedsNoDrive)
     EXPECT_EQ(manager.library_object(vax).axisState, state_standstill);
 }
 
+/// Another block's movement was on its way when the stop was sent, and starts after it.
+TEST_F(PowerTest, VirtualAxisIsSwitchedOffThoughAMovementStartsMeanwhile)
+{
+    McObj& virtual_object = manager.library_object(vax);
+    power.Axis = &vax;
+    ASSERT_TRUE(call_until(MC_Power, power, [&] { return power.Status; }));
+    power.Enable = false;
+    vax.movement = {ncSETUP, 0};
+    MC_Power(&power);
+    manager.cycle();
+    vax.movement = {ncSETUP, 0};
+    virtual_object.axisState = state_continuous_motion;
+    virtual_object.cmdFbId = 35;
+    manager.commands.clear();
+    ASSERT_TRUE(call_until(MC_Power, power, [&] { return !manager.commands.empty(); }));
+    EXPECT_EQ(manager.commands.back().action, ncSTOP);
+    EXPECT_EQ(virtual_object.axisState, state_stopping);
+    vax.movement = {};
+    ASSERT_TRUE(call_until(MC_Power, power, [&] { return !power.Busy; }));
+    EXPECT_EQ(vax.controller.on, 0);
+}
+
 class StopTest : public LibraryTest
 {
 protected:

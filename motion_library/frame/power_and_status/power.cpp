@@ -181,12 +181,17 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
         axis.controller.on = 0;
     block.Status = true;
     block.Busy = true;
+    McObj& object = call.object();
+    // No drive refuses a movement that was on its way when a virtual axis got its stop: stop it again.
+    if (is_virtual(axis) && moving && object.axisState > state_stopping) {
+        set_state(object, state_stopping);
+        return call.go(taking_command);
+    }
     if (axis.controller.on != 0 || moving)
         return Step::wait;
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
-    McObj& object = call.object();
     if (object.axisState != state_error_stop)
         set_state(object, block.TargetState);
     object.cmdFbId = 0;
