@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+
 using namespace bench;
 
 namespace
@@ -72,6 +74,22 @@ TEST_F(SingleAxis, KeepsItsProfile)
     plc.end_program(watcher);
     EXPECT_EQ(highest, 1) << "1000 units/s in a cycle of 1 ms";
     EXPECT_NEAR(double((plc.clock().now() - start).count()), 2'750'000, 50'000);
+}
+
+/// The sum over every cycle stands for one recorded run; it changes only when the axis moves differently.
+TEST_F(SingleAxis, MovesTheSameToTheBitOnEveryTarget)
+{
+    uint32_t sum = 2166136261U;
+    const auto add = [&](uint32_t word) { sum = (sum ^ word) * 16777619U; };
+    const int watcher = plc.program(1, [&] {
+        add(uint32_t(axis.status.position));
+        add(std::bit_cast<uint32_t>(axis.status.speed));
+    });
+    move.Velocity = 1234.567f;
+    move.Acceleration = 4321.9f;
+    move_to(1777);
+    plc.end_program(watcher);
+    EXPECT_EQ(sum, 1259041592U);
 }
 
 /// A reset takes the drive out of any movement: it must stand before it can be started again.
