@@ -130,7 +130,9 @@ TEST(MasterPositions, FollowAnotherAxisInTheSameCycle)
     const auto configure = [&](int axis, uint16_t node, uint16_t par_id) {
         return drive.write(parid::receive_config_master1, {double(node), double(par_id)}, axis);
     };
-    EXPECT_EQ(configure(1, 3, parid::send_data_master1).error(), error::station_unknown);
+    const Answer absent = configure(1, 3, parid::send_data_master1);
+    EXPECT_EQ(absent.error(), error::station_unknown);
+    EXPECT_EQ(absent.info(), 3U);
     EXPECT_EQ(configure(1, 256, parid::send_data_master1).error(), error::value_not_allowed);
     EXPECT_EQ(configure(1, 1, parid::boot_state).error(), error::value_not_allowed);
 

@@ -37,7 +37,9 @@ TEST(SwitchingOn, NeedsBootStateAndSimulationMode)
 
     EXPECT_EQ(drive.write(parid::controller_command, 258).error(), error::drive_not_ready_for_on);
     EXPECT_EQ(drive.status(), at_rest | drive_status::ERROR);
-    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::only_in_simulation);
+    const Answer entry = drive.read(parid::drive_error_record);
+    EXPECT_EQ(entry.u2(), error::only_in_simulation);
+    EXPECT_EQ(entry.at<uint32_t>(2), 0U);
     EXPECT_EQ(drive.status(), at_rest);
     EXPECT_EQ(drive.read(parid::drive_error_record).u2(), 0);
 

@@ -73,7 +73,8 @@ TEST(Servo, OutputFollowsTheLagError)
 {
     HardwareBench drive(servo);
     switch_servo_on(drive);
-    drive.encoder.counter = 65533; // -3: the counter wraps
+    EXPECT_EQ(drive.write(parid::position_max_proportional, 0).error(), 0); // 0 limits nothing
+    drive.encoder.counter = 65533;                                          // -3: the counter wraps
     drive.cycle();
     EXPECT_EQ(drive.drive16.set_value, 2); // 1.5 away from zero
     EXPECT_EQ(drive.read(parid::position_controller_actual_position).i4(), -3);

@@ -87,6 +87,25 @@ TEST(Requests, FloatsThatAreNoNumbersAreRefused)
         }
 }
 
+TEST(Requests, CamAutomatWithoutCamsIsAtRest)
+{
+    EmulatedDriveBench drive;
+    const struct
+    {
+        uint16_t message_mode, status, state;
+        uint32_t mode_at_start;
+    } automats[] = {{798, 900, 517, 0}, {1079, 901, 566, 1}};
+    for (const auto& automat : automats) {
+        SCOPED_TRACE(automat.message_mode);
+        EXPECT_EQ(drive.read(automat.message_mode).u4(), automat.mode_at_start);
+        EXPECT_EQ(drive.write(automat.message_mode, 3).error(), 0);
+        EXPECT_EQ(drive.write(automat.message_mode, 4).error(), error::value_not_allowed);
+        EXPECT_EQ(drive.read(automat.message_mode).u4(), 3U);
+        EXPECT_EQ(drive.read(automat.status).u4() & 0xFFFF, 0U);
+        EXPECT_EQ(drive.read(automat.state).u1(), 255);
+    }
+}
+
 TEST(ErrorList, KeepsSixteenEntriesAndReportsTheOverflow)
 {
     EmulatedDriveBench drive;

@@ -78,6 +78,9 @@ TEST_P(NodeTiming, FollowsTheNetwork)
     EXPECT_EQ(node.cyclic_response_delay, expected.delay);
     EXPECT_EQ(node.cyclic_timeout_cycles, expected.timeout);
     EXPECT_EQ(node.acyclic_timeout_us, expected.acyclic_us);
+    ASSERT_FALSE(nc_net_properties_NcMod(node, error)); // with each start of the drive there is a cycle more
+    const uint32_t turn = expected.station_flags != 0 ? expected.prescale : 1;
+    EXPECT_EQ(node.acyclic_timeout_us, expected.acyclic_us + turn * expected.network_us);
 }
 
 INSTANTIATE_TEST_SUITE_P(Network, NodeTiming,
