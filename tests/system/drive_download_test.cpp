@@ -22,6 +22,23 @@ protected:
     using DriveStartup::DriveStartup;
 };
 
+/// What is written to the drive from the announcement of the software to the reset that makes it current.
+std::vector<std::pair<uint16_t, std::string>> download_of(const SimulatedDrive& drive)
+{
+    std::vector<std::pair<uint16_t, std::string>> writes;
+    for (const auto& request : drive.requests()) {
+        const bool begins = request.par_id == parid::system_module_operating_system;
+        if (request.write && (begins || !writes.empty()))
+            writes.emplace_back(request.par_id, request.data);
+        if (!writes.empty() && request.par_id == parid::system_sw_reset)
+            break;
+    }
+    return writes;
+}
+
+/// All frames of a download have the full length, that of the last byte, too.
+auto segment(uint16_t par_id) { return testing::Pair(par_id, testing::SizeIs(252)); }
+
 TEST_F(DriveDownload, DifferentOperatingSystemIsDownloaded)
 {
     add_drive(3);
@@ -33,10 +50,11 @@ TEST_F(DriveDownload, DifferentOperatingSystemIsDownloaded)
 
     EXPECT_EQ(drive.software.operating_system.version, 0x5241);
     EXPECT_EQ(drive.software.operating_system.length, 757u);
-    EXPECT_EQ(drive.written(parid::system_module_operating_system), 1);
-    EXPECT_EQ(drive.written(parid::write_block_segment), 3);
-    EXPECT_EQ(drive.written(parid::write_last_block_segment), 1);
-    EXPECT_EQ(drive.written(parid::system_module_burn), 1);
+    EXPECT_THAT(download_of(drive),
+                ElementsAre(std::pair(parid::system_module_operating_system, std::string("\xF5\x02\0\0", 4)),
+                            segment(parid::write_block_segment), segment(parid::write_block_segment),
+                            segment(parid::write_block_segment), segment(parid::write_last_block_segment),
+                            std::pair(parid::system_module_burn, ""), std::pair(parid::system_sw_reset, "")));
     EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
                 ElementsAre(1, 9, 20, 10, 40, 50, 60, 70, 80, 90));
     EXPECT_EQ(axes[0]->network.phase, 90);

@@ -37,16 +37,24 @@ TEST_F(DriveStartup, ColdStartGoesThroughAllPhases)
     EXPECT_EQ(plc.logbook().text(), "");
 }
 
+/// Frames that change the boot state, as they go to the drive, without their sequence numbers.
+std::vector<std::string> boot_frames;
+
+Status note_boot_frames(uint32_t handle, const void* frame, uint32_t length, uint32_t* written)
+{
+    const std::string bytes(static_cast<const char*>(frame) + 1, length - 1);
+    if (bytes[1] == '\x1A' || bytes[1] == '\x1B')
+        boot_frames.push_back(bytes);
+    return plAcycWrite(handle, frame, length, written);
+}
+
 TEST_F(DriveStartup, RequestsThatChangeTheBootState)
 {
     add_drive(3);
+    boot_frames.clear();
+    plc.replace("plAcycWrite", reinterpret_cast<void*>(note_boot_frames));
     ASSERT_TRUE(start());
-    std::vector<std::pair<uint16_t, std::string>> changes;
-    for (const auto& request : drive.requests())
-        if (request.par_id == parid::system_sw_reset || request.par_id == parid::system_change_boot_state)
-            changes.emplace_back(request.par_id, request.data);
-    EXPECT_THAT(changes, ElementsAre(std::pair(parid::system_sw_reset, ""),
-                                     std::pair(parid::system_change_boot_state, std::string("\x18\0", 2))));
+    EXPECT_THAT(boot_frames, ElementsAre("\x01\x1A\x04", std::string("\x01\x1B\x04\x18\0", 5)));
 }
 
 TEST_F(DriveStartup, ManagerShowsHowFarTheStartIs)
@@ -64,6 +72,10 @@ TEST_F(DriveStartup, ManagerShowsHowFarTheStartIs)
         },
         60s));
     EXPECT_THAT(progress, ElementsAre(1, 9, 10, 50, 60, 70, 80, 90));
+    EXPECT_EQ(axes[0]->network.initialised, 0) << "the axis shows it in the next cycle";
+    plc.cycles(1);
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+    EXPECT_EQ(axes[0]->network.phase, 90);
 }
 
 struct BootControl
@@ -316,6 +328,22 @@ TEST_F(DriveStartup, CyclicDataOfTheLibraryMayHaveATaskClassOfTheirOwn)
     EXPECT_TRUE(plc.logbook().has(10561, 0, "Drx40McCycTC1: PLCopen_CyclicData activated"));
 }
 
+TEST_F(DriveStartup, DataPointsOfTheSecondChannelAreCreatedOnce)
+{
+    add_drive(3);
+    powerlink_axis(plc, "gSecond", bus, 3,
+                   {.channel = 2, .simulation = "OFF", .attributes = "PLCopen_CyclicData_TaskClass=\"1\""});
+    configuration().nc_task_class = 1;
+    modules.push_back("DRX40_MC");
+    ASSERT_TRUE(start()) << plc.logbook().text();
+    const std::vector<std::string> points = data_points();
+    EXPECT_THAT(std::vector(points.end() - 8, points.end()),
+                ElementsAre("Q32:SINT[12] 1", "I76:SINT[12] 1", "I88:SINT[4] 1", "Q44:SINT[20] 1",
+                            "I108:SINT[20] 1", "I128:SINT[24] 1", "I92:SINT[16] 1", "INETTIME 1"));
+    ASSERT_TRUE(restart(ncINIT_WITHOUT_DOWNLOAD));
+    EXPECT_EQ(data_points(), points);
+}
+
 TEST_F(DriveStartup, RestartLeavesRunningDrivesAlone)
 {
     add_drive(3);
@@ -477,28 +505,29 @@ TEST_P(SlowStart, EndsWithANote)
 
 INSTANTIATE_TEST_SUITE_P(
     DriveStartup, SlowStart,
-    testing::Values(SlowDrive{"StationStartsForAMinute", [](auto& drive) { drive.start_time = 60'000'000; },
-                              0, 0, 90},
-                    SlowDrive{"StationStartsForEver", [](auto& drive) { drive.force_state(2); },
-                              error::acyclic_enable_timeout, 120, 0},
-                    SlowDrive{"EncoderIsNeverInitialised",
-                              [](auto& drive) {
-                                  drive.script(parid::general_status, [](const auto&, auto& answer) {
-                                      answer.data = {0x21, 0, 0, 0};
-                                      return true;
-                                  });
-                              },
-                              error::parameter_enable_timeout, 0x20, 90},
-                    SlowDrive{"StationIsNeverCyclic",
-                              [](SimulatedDrive& drive) {
-                                  drive.station_value =
-                                      0; // nor is its boot loader asked over the cyclic channel
-                                  drive.script(parid::system_change_boot_state, [&drive](const auto&, auto&) {
-                                      drive.force_state(4);
-                                      return false;
-                                  });
-                              },
-                              error::startup_cyclic_enable_timeout, 45, 0}),
+    testing::Values(
+        SlowDrive{"StationStartsForAMinute", [](auto& drive) { drive.start_time = 60'000'000; }, 0, 0, 90},
+        SlowDrive{"StationStartsForEver", [](auto& drive) { drive.force_state(2); },
+                  error::acyclic_enable_timeout, 120, 0},
+        SlowDrive{"ResetIsRefusedForEver", [](auto& drive) { drive.refuse(parid::system_sw_reset, 7); },
+                  error::boot_state_wrong_after_reset, 32, 0},
+        SlowDrive{"EncoderIsNeverInitialised",
+                  [](auto& drive) {
+                      drive.script(parid::general_status, [](const auto&, auto& answer) {
+                          answer.data = {0x21, 0, 0, 0};
+                          return true;
+                      });
+                  },
+                  error::parameter_enable_timeout, 0x20, 90},
+        SlowDrive{"StationIsNeverCyclic",
+                  [](SimulatedDrive& drive) {
+                      drive.station_value = 0; // nor is its boot loader asked over the cyclic channel
+                      drive.script(parid::system_change_boot_state, [&drive](const auto&, auto&) {
+                          drive.force_state(4);
+                          return false;
+                      });
+                  },
+                  error::startup_cyclic_enable_timeout, 45, 0}),
     [](const auto& test) { return std::string(test.param.name); });
 
 /// The NC task is faster than the network: most of its cycles bring no frame.
@@ -542,6 +571,12 @@ TEST_F(DriveStartup, AnswerToAnEarlierRequestIsNotTaken)
     plc.run(10ms);
     EXPECT_EQ(service.answer, parid::max_speed_positive);
     EXPECT_EQ(value, 4711u);
+
+    drive.faults.silent = true;
+    ASSERT_EQ(act(axes[0]->head, ncSERVICE, ncREAD), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->message.errors != 0; }, 50ms));
+    EXPECT_EQ(axes[0]->message.shown.number, error::cyclic_read_timeout);
+    EXPECT_EQ(axes[0]->message.shown.info, 32000u);
 }
 
 /// A second network is there, so that something can go on.

@@ -7,7 +7,9 @@
 #include "data_module.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
+#include "selectors.h"
 #include "trace_records.h"
+#include "web_request.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -131,7 +133,7 @@ TEST_F(WebDiagnostics, RefusesWhatItDoesNotKnow)
                 StartsWith(R"(<HVC_Motion_ErrorList Name=""> <ErrorRecord ParID="0" Number="32767" )"
                            R"(Text_ParID="" Text_Number="HVC_Motion_Action: Invalid actionID" )"
                            R"(Text_Info="actionID: 0x0000000D" Acknowledged="" Time="2026-03-01T14:25:)"));
-    EXPECT_THAT(answer, testing::EndsWith(R"(" /> </HVC_Motion_ErrorList>)"));
+    EXPECT_THAT(answer, testing::ContainsRegex("[0-9][0-9][.][0-9]{6}\" /> </HVC_Motion_ErrorList>$"));
     EXPECT_EQ(error_of(plc.web(3)), "32753");
     plc.web(2);
     const struct
@@ -160,6 +162,38 @@ TEST_F(WebDiagnostics, RefusesWhatItDoesNotKnow)
     for (const auto& test : cases)
         EXPECT_EQ(error_of(plc.web(test.action, test.ident, test.request)), test.number)
             << test.action << ' ' << test.request;
+}
+
+TEST_F(WebDiagnostics, AnswersWhenItIsDone)
+{
+    auto* const send = reinterpret_cast<web_action_function*>(
+        plc.nc(ncalloc_hvc_network_kind, ncalloc_any, ncalloc_any, NCALLOC_HVC_ACTION_FN));
+    web_request request{};
+    int32_t at_first = 0;
+    plc.in_cycle(2, [&] {
+        EXPECT_EQ(send(0, 13, &request), 0u);
+        at_first = request.code;
+    });
+    EXPECT_EQ(at_first, web_code::busy);
+    ASSERT_TRUE(plc.run_until([&] { return request.code != web_code::busy; }, 1s));
+    EXPECT_EQ(request.code, web_code::failed);
+    EXPECT_EQ(error_of({request.error_answer, request.error_answer_length}), "32767");
+}
+
+TEST(WebDiagnosticsOfALargeMachine, AnswersWhole)
+{
+    Controller plc;
+    std::vector<DRX40AXIS_typ*> axes;
+    for (int i = 1; i <= 40; ++i)
+        axes.push_back(&emulated_axis(plc, "gAxis" + std::to_string(i)));
+    plc.load({"DRX40MAN", "DRX40PXC"});
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return axes.back()->network.initialised != 0; }, 60s));
+    plc.web(2);
+    const std::string all = plc.web(3);
+    EXPECT_GT(all.size(), 10240u);
+    EXPECT_THAT(all, HasSubstr(R"(<HVC_Motion_AxisInfo Name="gAxis40")"));
+    EXPECT_THAT(all, testing::EndsWith("</HVC_Motion_AxisInfo>"));
 }
 
 TEST_F(WebDiagnostics, SavesTheNetworkTrace)
