@@ -107,6 +107,18 @@ TEST(Start, NamesTheHardwareThatDoesNotFit)
         ASSERT_FALSE(drive.log.empty()) << c.what;
         EXPECT_EQ(drive.log.back(), c.last_line) << c.what << ": " << drive.log.back().text;
     }
+    // A name that fills its field, without a terminator, ends there.
+    EmulatedDriveBench drive({.hardware = "gAxis1_HW", .start = false});
+    const std::string longest(33, 'e');
+    drive.plc.variable<pxc_encif16_pv>(longest);
+    auto& hardware = drive.plc.variable<AX_HwPv>("gAxis1_HW") = {.EncIf1_Typ = ncPXC_ENC16};
+    std::fill_n(hardware.EncIf1_PvName, sizeof hardware.EncIf1_PvName, 'e');
+    EXPECT_EQ(drive.start(), start_result::interface_failed);
+    EXPECT_EQ(drive.log.back().text, "PXC - DrvIf_Typ ncOFF is not possible");
+}
+
+TEST(Start, NeedsOneVariableForTheHardware)
+{
     EmulatedDriveBench drive({.hardware = "gAxis1_HW", .start = false});
     drive.plc.array<AX_HwPv>("gAxis1_HW", 2);
     EXPECT_EQ(drive.start(), start_result::interface_failed);

@@ -159,6 +159,7 @@ INSTANTIATE_TEST_SUITE_P(
                     error::target_system_version_incompatible},
         UnfitModule{"InformationOutside", [](auto& module) { module[36] = 0x7F; },
                     error::system_module_unreadable},
+        UnfitModule{"WithoutImages", [](auto& module) { module[17] = 0; }, error::system_module_unreadable},
         UnfitModule{"ImageCutOff", [](auto& module) { module.resize(first_image + 600); },
                     error::system_module_unreadable},
         UnfitModule{"ForOtherDrives",

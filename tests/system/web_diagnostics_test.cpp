@@ -5,6 +5,7 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "data_module.h"
+#include "error_numbers.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
 #include "selectors.h"
@@ -60,9 +61,9 @@ struct WebDiagnostics : testing::Test
         return std::strtoul(value_of(" " + list.substr(list.find("Ident=")), "Ident").c_str(), nullptr, 16);
     }
 
-    void fail_action(DRX40AXIS_typ& target)
+    void fail_action(DRX40AXIS_typ& target, uint16_t error = 52)
     {
-        drive.refuse(parid::max_speed_positive, 52, 0, 1);
+        drive.refuse(parid::max_speed_positive, error, 0, 1);
         nc_object* const object = target.head.nc_object;
         ASSERT_EQ(object->action_table->ncaction_hw(object, ncLIMITS, ncINIT), action_status::accepted);
         const int before = target.message.errors;
@@ -124,6 +125,10 @@ TEST_F(WebDiagnostics, TellsErrorsFromTheNewestOn)
     EXPECT_THAT(value_of(errors, "Time"), StartsWith("2026-03-01T14:25:3"));
     EXPECT_THAT(errors, HasSubstr("Acknowledged=\"1\""));
     EXPECT_EQ(value_of(plc.web(12), "AxesInError"), "1");
+
+    fail_action(axis, error::broadcast_point_bits_or_class_zero);
+    EXPECT_THAT(plc.web(4, ident(0)),
+                HasSubstr("&quot;dp_data_bits&quot; or &quot;dp_task_class&quot; is zero\" "));
 }
 
 TEST_F(WebDiagnostics, RefusesWhatItDoesNotKnow)
