@@ -1,4 +1,5 @@
-/// A machine with one emulated axis that is switched on, homed and then moves to and fro, in real time until Ctrl-C.
+/// A machine with one emulated axis that is switched on, homed, moved, jogged, stopped and reset, in real time until
+/// Ctrl-C.
 /// Display clients find the axis as the object "gAxis1" on TCP port 4213.
 /// It is written as a machine builder would write it; only the emulated drive and the clock are ours.
 
@@ -10,7 +11,9 @@
 #include <cmath>
 #include <csignal>
 #include <cstdio>
+#include <functional>
 #include <unistd.h>
+#include <vector>
 
 using namespace bench;
 
@@ -19,7 +22,7 @@ namespace
 
 volatile std::sig_atomic_t stop_requested = 0;
 
-/// Two positions, one after the other, for as long as the machine runs.
+/// Goes through the same steps for as long as the machine runs: each shows another function block at work.
 class Shuttle
 {
 public:
@@ -29,18 +32,15 @@ public:
     void cycle(Controller& plc)
     {
         home_.Execute = power_.Status && !has_failed();
-        if (home_.Done && !move_.Execute)
-            move_.Execute = true;
-        else if (move_.Done) {
-            move_.Execute = false;
-            move_.Position = move_.Position > 0 ? 0.0f : farthest;
-        }
+        if (home_.Done)
+            go_on(plc.clock().now());
         plc.call(power_);
         plc.call(home_);
         plc.call(move_);
+        plc.call(jog_);
+        plc.call(stop_);
+        plc.call(reset_);
     }
-
-    bool has_failed() const { return power_.Error || home_.Error || move_.Error; }
 
     /// Holds from the next movement on. False = not possible.
     bool set_speed(double speed)
@@ -59,18 +59,71 @@ public:
             return "switching on";
         if (!home_.Done)
             return "homing";
-        return move_.Position > 0 ? "moving out" : "moving back";
+        return steps_[step_].activity;
     }
 
 private:
+    struct Step
+    {
+        const char* activity;
+        std::function<void()> begin;
+        std::function<bool()> has_ended;
+    };
+
+    /// One error belongs to the round.
+    bool has_failed() const
+    {
+        const bool sent_too_far = move_.Error && move_.Position == beyond_the_end;
+        return power_.Error || home_.Error || (move_.Error && !sent_too_far) || jog_.Error || stop_.Error ||
+               reset_.Error;
+    }
+
+    /// Between two steps all blocks are without a command for one cycle: each begins with a rising edge.
+    void go_on(Usec now)
+    {
+        if (!running_) {
+            steps_[step_].begin();
+            begun_at_ = now;
+        } else if (now - begun_at_ >= readable && steps_[step_].has_ended()) {
+            move_.Execute = stop_.Execute = reset_.Execute = false;
+            step_ = (step_ + 1) % std::size(steps_);
+        } else
+            return;
+        running_ = !running_;
+    }
+
+    void move_to(float position)
+    {
+        move_.Position = position;
+        move_.Execute = true;
+    }
+
+    static constexpr Usec readable = 1s; ///< the shortest time that a step is shown
     static constexpr float farthest = 5000;
+    static constexpr float beyond_the_end = 9'000'000;
     static constexpr double highest_speed = 10'000;
 
     DRX40AXIS_typ& axis_;
     MC_Power_typ power_{.Axis = &axis_, .Enable = true};
     MC_Home_typ home_{.Axis = &axis_};
-    MC_MoveAbsolute_typ move_{
-        .Axis = &axis_, .Position = farthest, .Velocity = 2000, .Acceleration = 4000, .Deceleration = 4000};
+    MC_MoveAbsolute_typ move_{.Axis = &axis_, .Velocity = 2000, .Acceleration = 4000, .Deceleration = 4000};
+    MC_KQ_JogVelocity_typ jog_{
+        .Axis = &axis_, .Velocity = 500, .Acceleration = 4000, .Deceleration = 4000, .Enable = true};
+    MC_Stop_typ stop_{.Axis = &axis_, .Deceleration = 8000};
+    MC_Reset_typ reset_{.Axis = &axis_};
+
+    const std::vector<Step> steps_ = {
+        {"moving out", [&] { move_to(farthest); }, [&] { return move_.Done; }},
+        {"jogging back", [&] { jog_.JogNegative = true; }, [&] { return axis_.status.position < 4500; }},
+        {"button released", [&] { jog_.JogNegative = false; }, [&] { return !jog_.Jogging; }},
+        {"moving back", [&] { move_to(0); }, [&] { return axis_.status.position < 2000; }},
+        {"stopping", [&] { stop_.Execute = true; }, [&] { return stop_.Done; }},
+        {"sent too far", [&] { move_to(beyond_the_end); }, [&] { return move_.Error; }},
+        {"resetting the error", [&] { reset_.Execute = true; }, [&] { return reset_.Done; }},
+    };
+    size_t step_ = 0;
+    Usec begun_at_{};
+    bool running_ = false; ///< the step has begun
 };
 
 /// One line that is written over on a terminal, one a second elsewhere.
