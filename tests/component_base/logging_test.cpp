@@ -7,7 +7,21 @@
 #include "logging/log.h"
 #include "logging/pop_queue.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
+#include <new>
+
+static int allocations = 0;
+
+void* operator new(std::size_t size)
+{
+    ++allocations;
+    if (void* memory = std::malloc(size))
+        return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 using namespace bench;
 using vorta::LocalLog;
@@ -147,9 +161,13 @@ TEST_F(Logging, FindsItsLogbookAsSoonAsItExists)
 TEST_F(Logging, UsesItsEventsAgain)
 {
     LocalLog local("$mine", 3);
+    const int allocations_before = allocations;
     auto first = local.create(event_id, {}, "a");
     first->attach(5L);
     auto second = local.create(event_id, {}, "b");
+    EXPECT_EQ(allocations, allocations_before) << "two events are there from the start";
+    local.create(event_id, {}, "third");
+    EXPECT_EQ(allocations, allocations_before + 1);
     const void* const places[] = {first.get(), second.get()};
     second->linkParent(first);
     first = nullptr; // still held by its child

@@ -45,8 +45,8 @@ TEST_F(MovesTest, SendsOnlyChangedValuesAndTheTarget)
     ASSERT_TRUE(start(MC_MoveAbsolute, move));
     const SentList first = manager.lists.back();
     EXPECT_EQ(first.par_ids(), (std::vector<uint16_t>{161, 162, 163, 164, 165, 166, 115}));
-    EXPECT_EQ(first.value<float>(162), 1000);
-    EXPECT_EQ(first.value<float>(166), 2000);
+    for (uint16_t par_id = 161; par_id <= 166; ++par_id)
+        EXPECT_EQ(first.value<float>(par_id), par_id <= 162 ? 1000 : 2000) << par_id;
     EXPECT_EQ(first.entries.back().value, (std::vector<uint8_t>{0x88, 0x13, 0, 0, 0, 0, 0, 0}));
     EXPECT_EQ(first.flag, 0x4000);
     EXPECT_EQ(first.mode, 255);

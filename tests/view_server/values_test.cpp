@@ -1,5 +1,6 @@
 #include "bench/controller.h"
 #include "json_output.h"
+#include "services/service_object.h"
 #include "values/json_data_reader.h"
 #include "values/parameter_list.h"
 #include "json/json_parser.h"
@@ -106,6 +107,36 @@ TEST_F(DataReader, GivesNoNumberWithoutTheDisplayService)
 {
     plc.framework().remove("vorta.Com.Display");
     EXPECT_EQ(read(R"({"id":"Len","unit":"mm|MMT","value":2})").first, "null");
+}
+
+/// The service gets the unit as the client has named it.
+TEST_F(DataReader, AsksTheDisplayServiceForTheBaseUnit)
+{
+    struct Display final : vorta::ServiceBase<vorta::IDisplayService>
+    {
+        Display() : ServiceBase(vorta::instance_name::display) {}
+        long formatDatapoint(double, llvm::StringRef, unsigned long, unsigned long,
+                             vorta::DisplayRecord*) override
+        {
+            return -1;
+        }
+        long convertDatapoint(double value, llvm::StringRef id, const char* code, const char* name,
+                              unsigned long one, double* out) override
+        {
+            asked +=
+                shown(value) + " " + id.str() + " " + code + " " + name + " " + std::to_string(one) + ";";
+            *out = 7;
+            return 0;
+        }
+        std::string asked;
+    } service;
+    plc.framework().remove(vorta::instance_name::display);
+    XpIfl::Pointer<vorta::IService> pointer(&service);
+    ASSERT_EQ(GetServiceRegistry()->registerService(pointer, nullptr), 0);
+    EXPECT_EQ(read(R"({"id":"Len","unit":"mm|MMT","value":2})").first, "7.0");
+    EXPECT_EQ(read(R"({"id":"Len","unit":"MMT","value":2})").first, "7.0");
+    EXPECT_EQ(service.asked, "2.0 Len MMT mm 1;2.0 Len MMT mm 1;2.0 Len MMT  1;2.0 Len MMT  1;");
+    EXPECT_EQ(GetServiceRegistry()->unregisterService(pointer), 0);
 }
 
 TEST_F(DataReader, FindsMembersAndElements)
