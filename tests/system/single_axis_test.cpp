@@ -76,6 +76,19 @@ TEST_F(SingleAxis, KeepsItsProfile)
     EXPECT_NEAR(double((plc.clock().now() - start).count()), 2'750'000, 50'000);
 }
 
+/// These are the only ways in which the motion modules get memory.
+TEST_F(SingleAxis, MovesWithoutAllocatingMemory)
+{
+    const auto allocations = [&] {
+        return plc.calls_of("RtkAllocateMemory") + plc.calls_of("TMP_alloc") +
+               plc.calls_of("KqmAllocModuleMemory");
+    };
+    ASSERT_GT(allocations(), 0) << "the start needs memory";
+    const int before = allocations();
+    move_to(5000);
+    EXPECT_EQ(allocations(), before);
+}
+
 /// The sum over every cycle stands for one recorded run; it changes only when the axis moves differently.
 TEST_F(SingleAxis, MovesTheSameToTheBitOnEveryTarget)
 {
