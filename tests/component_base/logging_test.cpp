@@ -163,11 +163,11 @@ TEST_F(Logging, UsesItsEventsAgain)
     LocalLog local("$mine", 3);
     const int allocations_before = allocations;
     auto first = local.create(event_id, {}, "a");
-    first->attach(5L);
     auto second = local.create(event_id, {}, "b");
     EXPECT_EQ(allocations, allocations_before) << "two events are there from the start";
     local.create(event_id, {}, "third");
     EXPECT_EQ(allocations, allocations_before + 1);
+    first->attach(5L);
     const void* const places[] = {first.get(), second.get()};
     second->linkParent(first);
     first = nullptr; // still held by its child
