@@ -93,9 +93,17 @@ TEST_F(Dispatcher, TakesTheFirstStepAtOnceInTheNcClass)
     EXPECT_EQ(request.data[0], 1);
     EXPECT_EQ(request.command, cyclic_command::write);
     EXPECT_EQ(drive.axis().movement.subject, ncMOVE_STOP);
+    EXPECT_EQ(drive.axis().movement.detail, ncSTOP);
     ASSERT_TRUE(drive.finish());
 
-    const uint8_t sequence = request.sequence;
+    uint8_t sequence = request.sequence;
+    ASSERT_EQ(ncaction_hw_execute(axis, ncMOVE, ncSTOP, caller::outside_nc_class), action_status::accepted);
+    EXPECT_EQ(request.sequence, sequence) << "others leave it to the next cycle";
+    drive.cycle();
+    EXPECT_EQ(request.sequence, static_cast<uint8_t>(sequence + 1));
+    ASSERT_TRUE(drive.finish());
+
+    sequence = request.sequence;
     ASSERT_EQ(HvcMotion_ncaction_hw(axis, ncMOVE, ncSTOP), action_status::accepted);
     EXPECT_EQ(request.sequence, sequence) << "the diagnostics never run a step themselves";
     ASSERT_TRUE(drive.finish());
@@ -108,9 +116,11 @@ TEST_F(Dispatcher, StartsTheNetworkOnlyWhenNoNodeIsBeingStarted)
     EXPECT_EQ(drive.act(ncNETWORK, ncINIT, manager), action_status::refused);
     EXPECT_EQ(drive.manager.net_global->message.shown.number, error::network_init_is_active);
     drive.node.startup_lock = 0;
+    drive.manager.net_global->startup_done = 1;
     EXPECT_EQ(drive.act(ncNETWORK, ncINIT, manager), action_status::accepted);
     EXPECT_EQ(drive.manager.state, startup_state::restart_requested);
     EXPECT_EQ(drive.manager.net_global->startup_progress, 1);
+    EXPECT_EQ(drive.manager.net_global->startup_done, 0);
     EXPECT_EQ(drive.axis().network.phase, 1);
     EXPECT_EQ(drive.axis().network.initialised, 0);
 }

@@ -78,6 +78,7 @@ TEST_F(AxisCommands, HomingIsDoneWhenItsResultsHaveBeenRead)
     axis.homing.mode_flag[0] = 1;
     axis.homing.mode_flag[2] = 1;
     axis.homing.homed = 1;
+    drive.set_value(parid::reference_pulse_distance, 0.25f);
     drive.set_value(parid::homing_offset, 4711);
     ASSERT_EQ(drive.act(ncHOMING, ncSTART), action_status::accepted);
     EXPECT_EQ(axis.homing.homed, 0);
@@ -97,6 +98,7 @@ TEST_F(AxisCommands, HomingIsDoneWhenItsResultsHaveBeenRead)
     EXPECT_EQ(axis.homing.homed, 0) << "the results are still missing";
     drive.cycle(5);
     EXPECT_EQ(axis.homing.homed, 1);
+    EXPECT_EQ(axis.homing.ref_pulse_distance, 0.25f);
     EXPECT_EQ(axis.homing.offset, 4711);
     EXPECT_EQ(drive.par_ids(),
               (ParIds{parid::start_homing, parid::reference_pulse_distance, parid::homing_offset}));

@@ -70,7 +70,13 @@ TEST_F(CamTransfer, SendsAProfileInThreeFrames)
     EXPECT_EQ(std::memcmp(frames[1].data, profile.data() + 240, 252), 0);
     EXPECT_EQ(frames[2].par_id, parid::write_last_block_segment);
     EXPECT_EQ(std::memcmp(frames[2].data, profile.data() + 492, 8), 0);
-    EXPECT_EQ(frames[2].data[8], 0) << "nothing is read behind the profile";
+    EXPECT_TRUE(std::all_of(frames[2].data + 8, std::end(frames[2].data), [](uint8_t byte) {
+        return byte == 0;
+    })) << "nothing is read behind the profile";
+    for (unsigned i = 0; i < 3; ++i) {
+        EXPECT_EQ(frames[i].sequence, static_cast<uint8_t>(frames[0].sequence + i));
+        EXPECT_EQ(frames[i].command, acyclic_command::write);
+    }
     EXPECT_EQ(request.done, 1);
     EXPECT_EQ(request.result, 500u);
     EXPECT_EQ(drive.node.acyclic.lock, 0);

@@ -253,6 +253,10 @@ TEST(Deployment, TellsWhatIsWrongWithAnObject)
         std::vector<std::string> expected = test.log;
         expected.insert(expected.end(), {"NC object number (see info) 2", "NC Mapping table: NCMAP"});
         EXPECT_EQ(reader.log(), expected);
+        for (const auto& entry : reader.plc.logbook().entries()) {
+            EXPECT_EQ(entry.number, 10560u);
+            EXPECT_EQ(entry.severity, 1);
+        }
     }
 }
 
@@ -346,7 +350,7 @@ TEST(Configuration, SurvivesDamagedModules)
                          {std::string("Type=\"ncAXIS\" ") + emulated, axis_attributes("gAxis1", 3, 2),
                           R"(Type="ncMANAGER" Name="m" PXC_IF_TaskClass="EMU,1" NcManCtrl="0x400000")"})
             .sections.at(2);
-    for (int i = 0; i < 1500; ++i) {
+    for (int i = 0; i < 4000; ++i) {
         const bool damage_table = i % 3 != 0;
         reader.plc.add({.name = "drx40cfg",
                         .nc_type = 11,

@@ -139,6 +139,7 @@ TEST_F(MessageText, TellsWhyThereIsNoText)
 {
     const auto reason = [](const char* text) { return Answer{text_status::reason_in_buffer, {text}}; };
     EXPECT_EQ(text_of({0, 65000, 0}), reason("Message number 65000 not found"));
+    EXPECT_EQ(text_of({0, 35272, 5}), reason("Message number 35272 not found")); // of the safety controller
     EXPECT_EQ(text_of({0, 4, 0}, 3), reason("columns < 4"));
     EXPECT_EQ(text_of({0, 4, 0}, 500), reason("data_len < columns"));
     EXPECT_EQ(text_of({0, 4, 0}, 80, 4), reason("format is invalid"));

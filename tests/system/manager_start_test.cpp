@@ -10,6 +10,7 @@
 #include "nc_interface_calls.h"
 #include "nc_object.h"
 #include "requests.h"
+#include "runtime/cycles.h"
 #include "runtime/memory_blocks.h"
 #include "selectors.h"
 #include "support/drive_network.h"
@@ -20,6 +21,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <regex>
 #include <utility>
 
 using namespace bench;
@@ -455,11 +457,22 @@ TEST(ManagerTasks, RunAsProgramsOrAsKernelTasks)
             machine.plc.hide(name);
         run_to_operation(machine, axis);
         EXPECT_EQ(machine.plc.programs().size(), test.programs);
-        EXPECT_EQ(has_task(machine, "Drx40CyclicTC1"), test.programs == 0);
+        const auto tasks = machine.plc.tasks();
+        const auto cyclic = std::ranges::find(tasks, "Drx40CyclicTC1", &TaskInfo::name);
+        EXPECT_EQ(cyclic != tasks.end(), test.programs == 0);
+        if (cyclic != tasks.end()) {
+            EXPECT_EQ(cyclic->priority, platform::TaskClasses::priority_of(1) + 1);
+        }
         EXPECT_EQ(has_task(machine, "Drx40NcLinkTask"), test.programs == 0);
-        const bool logged = machine.plc.logbook().text().find(
-                                "NC task \"Drx40CyclicTC1\" created (Cyclic_") != std::string::npos;
-        EXPECT_EQ(logged, test.logged);
+        const std::regex created(
+            R"(NC task "Drx40CyclicTC1" created \(Cyclic_[0-9a-f]{8} in task class 'Cyclic #1'\))");
+        const auto log = machine.log();
+        EXPECT_EQ(std::ranges::count_if(log,
+                                        [&](const Entry& entry) {
+                                            return entry.number == 10561 &&
+                                                   std::regex_match(entry.text, created);
+                                        }),
+                  test.logged);
     }
 }
 
@@ -478,7 +491,9 @@ TEST(ManagerTasks, EndWithTheManagerAlsoAfterAFailedStart)
     machine.plc.run(1s);
     EXPECT_EQ(axis.network.phase, 0);
     machine.plc.stop();
-    EXPECT_FALSE(has_task(machine, "Drx40NcIdleTask"));
+    EXPECT_TRUE(machine.plc.programs().empty());
+    for (const TaskInfo& task : machine.plc.tasks())
+        EXPECT_FALSE(task.name.starts_with("Drx40")) << task.name;
 }
 
 TEST(ManagerClients, HaveAFunctionOfTheirOwnCalledInATaskClass)
@@ -567,6 +582,7 @@ TEST(StartSettings, ComeFromConfigurationManagerAndAxis)
         uint16_t settings;
     } cases[] = {
         {0, 0, "", "", 0},
+        {1, 0, "", "", basis},
         {1, 1, "", "", basis | automatic},
         {1, 1, R"(NetworkInit="AutomaticInitOff")", "", manager | basis},
         {1, 0, R"(NetworkInit="BasisInitOff,AutomaticInitOn")", "", manager | automatic},
