@@ -36,13 +36,22 @@ TEST(Controller, LoadsAModuleRunsItsCyclesAndEndsIt)
 
 TEST(Controller, NamesWhatAModuleLacks)
 {
-    Controller plc;
-    plc.load({"no_such_module"});
-    try {
-        plc.start();
-        FAIL();
-    } catch (const std::exception& failure) {
-        EXPECT_NE(std::string(failure.what()).find("no_such_module"), std::string::npos);
+    const std::pair<const char*, const char*> modules[] = {
+        {"no_such_module", "no_such_module.so"},
+        {"module_without_entries", "does not export platform_module_description"},
+        {"module_with_missing_symbol", "misspelt_platform_function"},
+    };
+    for (const auto& [file, lacking] : modules) {
+        Controller plc;
+        plc.load({file});
+        try {
+            plc.start();
+            ADD_FAILURE() << file << " has started";
+        } catch (const std::exception& failure) {
+            const std::string message = failure.what();
+            EXPECT_EQ(message.find(std::string("module ") + file), 0u) << message;
+            EXPECT_NE(message.find(lacking), std::string::npos) << message;
+        }
     }
 }
 
