@@ -64,8 +64,7 @@ bool chk_brake_cmd(const pxc_axis& axis)
 {
     if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase != controller_phase::on)
         return false;
-    write_error_resp(error::brake_command_while_on);
-    return true;
+    return refuse(error::brake_command_while_on);
 }
 
 void brak_wr_cmd_brake(pxc_axis& axis, const parid_frame* frame)

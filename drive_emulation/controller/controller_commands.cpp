@@ -23,18 +23,12 @@ constexpr uint32_t take_actual_position = 279;
 bool check_controller_cmd_on(pxc_axis& axis)
 {
     const digital_inputs& inputs = axis.inputs;
-    if (pxc.boot_state != boot_state::operating_system) {
-        write_error_resp_ui4(error::boot_state_wrong, parid::system_change_boot_state);
-        return true;
-    }
-    if (inputs.positive_end != 0 && inputs.negative_end != 0 && axis.generator.ignore_limit_switches == 0) {
-        write_error_resp(error::both_limit_switches_active);
-        return true;
-    }
-    if (ctrl_chk_error(axis)) {
-        write_error_resp(error::drive_not_ready_for_on);
-        return true;
-    }
+    if (pxc.boot_state != boot_state::operating_system)
+        return refuse(error::boot_state_wrong, parid::system_change_boot_state);
+    if (inputs.positive_end != 0 && inputs.negative_end != 0 && axis.generator.ignore_limit_switches == 0)
+        return refuse(error::both_limit_switches_active);
+    if (ctrl_chk_error(axis))
+        return refuse(error::drive_not_ready_for_on);
     return sgen_check_controller_cmd_on(axis);
 }
 
@@ -42,8 +36,7 @@ bool check_controller_cmd_off(const pxc_axis& axis)
 {
     if (!check_move_active(axis) && axis.controller.phase != controller_phase::stopping)
         return false;
-    write_error_resp(error::off_while_moving);
-    return true;
+    return refuse(error::off_while_moving);
 }
 
 void controller_on(pxc_axis& axis)

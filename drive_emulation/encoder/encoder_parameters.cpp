@@ -27,8 +27,7 @@ bool check_encod_wr(pxc_axis& axis, const encod_rec& encoder)
     const bool closes_loop = &encoder == axis.loop.encoder || &encoder == axis.loop.speed_encoder;
     if (!closes_loop || !check_ctrl_on(axis))
         return false;
-    write_error_resp(error::controller_is_on);
-    return true;
+    return refuse(error::controller_is_on);
 }
 
 template <encoder_of encoder>

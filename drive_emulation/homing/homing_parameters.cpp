@@ -1,8 +1,6 @@
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
-#include "set_values/movement_start.h"
-#include "set_values/profile_parameters.h"
 
 namespace drive_emulation
 {

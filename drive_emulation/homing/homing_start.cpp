@@ -14,10 +14,7 @@ namespace drive_emulation
 namespace
 {
 
-bool refuse_parameter(uint16_t par_id)
-{
-    return write_error_resp_ui4(error::homing_parameter_out_of_range, par_id) != 0;
-}
+bool refuse_parameter(uint16_t par_id) { return refuse(error::homing_parameter_out_of_range, par_id); }
 
 /// Sets the position where the axis stands.
 bool needs_no_search(const homing_state& homing)
@@ -121,7 +118,7 @@ bool check_counting_range(const pxc_axis& axis)
         reason = 3;
     else if (profile.positive_sw_end + beyond >= number_range)
         reason = 4;
-    return reason != 0 && write_error_resp_ui4(error::homing_offset_correction_not_possible, reason) != 0;
+    return reason != 0 && refuse(error::homing_offset_correction_not_possible, reason);
 }
 
 // --- State of the axis ---

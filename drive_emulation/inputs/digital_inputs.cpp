@@ -3,7 +3,6 @@
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
-#include "set_values/profile_parameters.h"
 
 namespace drive_emulation
 {
@@ -99,7 +98,7 @@ void set_quickstop_input(pxc_axis& axis, uint32_t input)
 bool refuse_or_store_bits(pxc_axis& axis, const parid_frame* frame)
 {
     if (frame->u4() > all_inputs)
-        return write_error_resp(error::value_not_allowed) != 0;
+        return refuse(error::value_not_allowed);
     store(axis, frame);
     return false;
 }
@@ -169,7 +168,7 @@ bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event)
     case trigger_event::trigger2_falling: word = &inputs.trigger2_edges.falling; break;
     case trigger_event::reference_rising: word = &inputs.reference_edges.rising; break;
     case trigger_event::reference_falling: word = &inputs.reference_edges.falling; break;
-    default: write_error_resp(error::trigger_event_invalid); return true;
+    default: return refuse(error::trigger_event_invalid);
     }
     if (stamp != nullptr)
         *stamp = word;

@@ -25,9 +25,9 @@ void msg_write_err_resp_record(uint16_t number, uint32_t info)
     message.response_length = short_response;
 }
 
-bool refuse(uint16_t number, uint32_t info)
+bool refuse_r4(uint16_t number, float info)
 {
-    write_error_resp_ui4(number, info);
+    write_error_resp_r4(number, info);
     return true;
 }
 
@@ -42,41 +42,46 @@ void begin_request(uint16_t par_id, const uint8_t* request_data, uint8_t* respon
     message.response_length = short_response;
 }
 
-uint16_t write_error_resp(uint16_t number) { return write_error_resp_ui4(number, 0); }
+void write_error_resp(uint16_t number) { write_error_resp_ui4(number, 0); }
 
-uint16_t write_error_resp_r4(uint16_t number, float info)
+void write_error_resp_r4(uint16_t number, float info)
 {
-    return write_error_resp_ui4(number, std::bit_cast<uint32_t>(info));
+    write_error_resp_ui4(number, std::bit_cast<uint32_t>(info));
 }
 
-uint16_t write_error_resp_ui4(uint16_t number, uint32_t info)
+void write_error_resp_ui4(uint16_t number, uint32_t info)
 {
     message.resp_error_no = number;
     message.resp_error_add_info = info;
     if (message.write_resp_error)
         msg_write_err_resp_record(number, info);
-    return number;
+}
+
+bool refuse(uint16_t number, uint32_t info)
+{
+    write_error_resp_ui4(number, info);
+    return true;
 }
 
 bool check_finite(float value)
 {
     const uint32_t bits = std::bit_cast<uint32_t>(value) & 0x7FFFFFFFU;
     const bool denormal = bits != 0 && bits < 0x00800000U;
-    return bits >= 0x7F800000U || denormal ? refuse(error::float_invalid, 0) : false;
+    return (bits >= 0x7F800000U || denormal) && refuse(error::float_invalid);
 }
 
 bool check_range_ui4(uint32_t value, uint32_t min, uint32_t max)
 {
     if (value > max)
         return refuse(error::u4_above_max, max);
-    return value < min ? refuse(error::u4_below_min, min) : false;
+    return value < min && refuse(error::u4_below_min, min);
 }
 
 bool check_range_i4(int32_t value, int32_t min, int32_t max)
 {
     if (value > max)
         return refuse(error::i4_above_max, static_cast<uint32_t>(max));
-    return value < min ? refuse(error::i4_below_min, static_cast<uint32_t>(min)) : false;
+    return value < min && refuse(error::i4_below_min, static_cast<uint32_t>(min));
 }
 
 bool check_range_fl(float value, float min, float max)
@@ -84,8 +89,8 @@ bool check_range_fl(float value, float min, float max)
     if (check_finite(value))
         return true;
     if (value > max)
-        return write_error_resp_r4(error::r4_above_max, max) != 0;
-    return value < min && write_error_resp_r4(error::r4_below_min, min) != 0;
+        return refuse_r4(error::r4_above_max, max);
+    return value < min && refuse_r4(error::r4_below_min, min);
 }
 
 bool check_min_fl(float value, float min) { return check_range_fl(value, min, FLT_MAX); }
@@ -94,7 +99,7 @@ bool check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t m
 {
     if (value > max)
         return refuse(error::limiting_parameter_exceeded, limiting_parameter);
-    return value < min ? refuse(error::limiting_parameter_undercut, limiting_parameter) : false;
+    return value < min && refuse(error::limiting_parameter_undercut, limiting_parameter);
 }
 
 bool check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max)
@@ -103,7 +108,7 @@ bool check_range_fl_par(uint16_t limiting_parameter, float value, float min, flo
         return true;
     if (value > max)
         return refuse(error::limiting_parameter_exceeded, limiting_parameter);
-    return value < min ? refuse(error::limiting_parameter_undercut, limiting_parameter) : false;
+    return value < min && refuse(error::limiting_parameter_undercut, limiting_parameter);
 }
 
 } // namespace drive_emulation

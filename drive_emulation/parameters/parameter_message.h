@@ -45,9 +45,11 @@ extern message_context message;
 /// Where a request's data stand and where its response goes: the parameter number with the data behind it.
 void begin_request(uint16_t par_id, const uint8_t* request_data, uint8_t* response);
 
-uint16_t write_error_resp(uint16_t number);
-uint16_t write_error_resp_ui4(uint16_t number, uint32_t info);
-uint16_t write_error_resp_r4(uint16_t number, float info);
+void write_error_resp(uint16_t number);
+void write_error_resp_ui4(uint16_t number, uint32_t info);
+void write_error_resp_r4(uint16_t number, float info);
+/// Writes the error response and answers true, for checks that answer true when they refuse.
+bool refuse(uint16_t number, uint32_t info = 0);
 
 /// The range checks answer true and write the error response when the value is refused.
 /// Floats that are no ordinary numbers are refused before anything is compared.

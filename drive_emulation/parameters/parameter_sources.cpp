@@ -16,9 +16,9 @@ namespace
 constexpr uint16_t first_block_parameter = 3072;
 constexpr uint16_t last_block_parameter = 63487;
 
-resolved_variable refuse(uint16_t info)
+resolved_variable no_source(uint16_t par_id)
 {
-    write_error_resp_ui4(error::source_invalid, info);
+    write_error_resp_ui4(error::source_invalid, par_id);
     return {};
 }
 
@@ -70,11 +70,11 @@ resolved_variable get_id_ptr_rd_local(pxc_axis& axis, uint16_t par_id)
 {
     const source_origin origin = origin_of(axis, par_id);
     if (origin.axis == nullptr || origin.par_id == 0)
-        return refuse(par_id);
+        return no_source(par_id);
     const resolved_variable found = get_id_ptr(*origin.axis, origin.par_id);
     const bool usable = found.address != nullptr && (found.flags & parid_flag::readable) &&
                         !(found.flags & parid_flag::read_callback) && value_length(found.type()) != 0;
-    return usable ? found : refuse(par_id);
+    return usable ? found : no_source(par_id);
 }
 
 /// True when refused.
@@ -93,8 +93,7 @@ bool resolve_position(pxc_axis& axis, position_source& source, uint16_t par_id)
     } else if (found.type() == parid_type::f32) {
         source = {&zero_i4, static_cast<const float*>(found.address), &zero_i4};
     } else if (found.type() == parid_type::byte) {
-        write_error_resp(error::value_not_allowed);
-        return true;
+        return refuse(error::value_not_allowed);
     } else {
         source = {units, &zero_r4, &zero_i4};
     }
@@ -173,7 +172,7 @@ bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id)
     }
     const resolved_variable found = get_id_ptr_rd_local(axis, par_id);
     if (found.address == nullptr || found.type() != parid_type::f32)
-        return refuse(par_id), true;
+        return refuse(error::source_invalid, par_id);
     source = static_cast<const float*>(found.address);
     return false;
 }
@@ -186,7 +185,7 @@ bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id)
     }
     const resolved_variable found = get_id_ptr_rd_local(axis, par_id);
     if (found.address == nullptr || found.type() == parid_type::f32)
-        return refuse(par_id), true;
+        return refuse(error::source_invalid, par_id);
     source = static_cast<const int32_t*>(found.address);
     return false;
 }
@@ -210,13 +209,11 @@ void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id)
 
 bool set_parid_varadr(uint16_t par_id, void* address)
 {
-    if (address == nullptr || par_id == 0 || par_id >= first_function_block_parid) {
-        write_error_resp(error::value_not_allowed);
-        return true;
-    }
+    if (address == nullptr || par_id == 0 || par_id >= first_function_block_parid)
+        return refuse(error::value_not_allowed);
     parid_entry& row = *find_parameter(par_id);
     if (!row.has(parid_flag::readable) || row.has(parid_flag::of_axis) || value_length(row.type()) == 0)
-        return refuse(par_id), true;
+        return refuse(error::source_invalid, par_id);
     row.address = address;
     return false;
 }

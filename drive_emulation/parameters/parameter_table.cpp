@@ -119,4 +119,9 @@ uint8_t* msg_write_para(parid_type type, const void* variable, uint8_t* to)
     return to + length;
 }
 
+void store(pxc_axis& axis, const parid_frame* frame)
+{
+    std::memcpy(find_parameter(frame->par_id)->variable(axis), frame->value, sizeof(uint32_t));
+}
+
 } // namespace drive_emulation

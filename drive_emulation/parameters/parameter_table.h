@@ -111,6 +111,9 @@ const uint8_t* msg_read_para(parid_type type, const uint8_t* from, uint32_t& val
 /// Appends a variable's value to unaligned data and returns the byte behind it.
 uint8_t* msg_write_para(parid_type type, const void* variable, uint8_t* to);
 
+/// Stores an accepted value in the parameter's own variable.
+void store(pxc_axis& axis, const parid_frame* frame);
+
 /// Serve one request; the caller has set the positions in `message` (begin_request) and looks at
 /// message.resp_error_no.
 void msg_rd(pxc_axis& axis, uint16_t par_id);

@@ -46,8 +46,7 @@ bool memory_refused(const pxc_axis& axis)
     const service_variables& service = axis.service;
     if (is_parameter_memory(service.memory_address, memory_width(axis)))
         return false;
-    write_error_resp_ui4(error::needed_parameter_invalid, parid::memory_test1);
-    return true;
+    return refuse(error::needed_parameter_invalid, parid::memory_test1);
 }
 
 uint8_t* memory(const pxc_axis& axis)
@@ -93,8 +92,7 @@ bool write_refused(pxc_axis& axis)
         return true;
     if (axis.service.memory_guard == memory_guard_word)
         return false;
-    write_error_resp(error::value_not_allowed);
-    return true;
+    return refuse(error::value_not_allowed);
 }
 
 /// The value itself. An eight-byte value is written when its second word comes.

@@ -180,7 +180,7 @@ bool check_unlimited(const set_value_generator& generator)
         missing = parid::digital_inputs_ignore_limit_switch;
     else if (generator.profile.sw_end_mode != sw_end_mode::passes_ends)
         missing = parid::limit_ignore_sw_ends;
-    return missing != 0 && write_error_resp_ui4(error::needed_parameter_invalid, missing) != 0;
+    return missing != 0 && refuse(error::needed_parameter_invalid, missing);
 }
 
 void sgen_wr_cmd_pctrl_cyc_set(pxc_axis& axis, const parid_frame* frame)

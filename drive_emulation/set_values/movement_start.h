@@ -22,13 +22,6 @@ inline constexpr uint32_t force_lag_error = 8;
 inline constexpr uint32_t target_wraps = 16; ///< it was counted from the position, modulo 2^32
 } // namespace start_flag
 
-/// Writes the response error; for use in conditions.
-inline bool refuse(uint16_t number)
-{
-    write_error_resp(number);
-    return true;
-}
-
 /// Into the error list of the axis or of the virtual axis.
 void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value);
 

@@ -1,7 +1,5 @@
 #include "set_values/profile_parameters.h"
 
-#include <cstring>
-
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -165,11 +163,6 @@ void wr_evmove_wr_cmd(pxc_axis& axis, const parid_frame* frame)
 }
 
 } // namespace
-
-void store(pxc_axis& axis, const parid_frame* frame)
-{
-    std::memcpy(find_parameter(frame->par_id)->variable(axis), frame->value, sizeof(uint32_t));
-}
 
 bool check_speed(float speed)
 {

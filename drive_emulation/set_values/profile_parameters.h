@@ -8,8 +8,6 @@
 namespace drive_emulation
 {
 
-/// Stores an accepted value in the parameter's own variable.
-void store(pxc_axis& axis, const parid_frame* frame);
 /// Speeds whose way in one cycle fits into whole units; true when refused.
 bool check_speed(float speed);
 

@@ -121,8 +121,7 @@ bool resize(pxc_axis& axis, const spf_rec& record, spf_filter& filter, int32_t l
     void* buffer = drx_malloc(static_cast<uint32_t>(length) * sizeof(axis_position));
     if (buffer == nullptr && length > 0) {
         internal_write_error_fifo(axis, *record.owner.errors, error::out_of_drive_memory, 0, 0);
-        write_error_resp(error::out_of_drive_memory);
-        return true;
+        return refuse(error::out_of_drive_memory);
     }
     drx_free(filter.buffer);
     filter = {.length = length, .buffer = static_cast<axis_position*>(buffer)};
