@@ -3,7 +3,6 @@
 #include "core/channels/cyclic_parameter_slot.h"
 #include "drive_status.h"
 #include "error_numbers.h"
-#include "kernel.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/participation.h"
 #include "network/drive_startup/status_trace.h"
@@ -16,9 +15,6 @@ namespace nc_manager
 {
 namespace
 {
-
-constexpr uint32_t synchronisation_limit_s = 10;
-constexpr uint32_t synchronisation_limit_us = synchronisation_limit_s * 1000000 - 1;
 
 boot_parameter& add(boot_parameter_list& list, uint16_t par_id, request_type type, uint8_t length)
 {
@@ -84,7 +80,7 @@ bool send(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
 
 bool not_synchronous(drive_node& node, nc_err_rec& error)
 {
-    error = {0, error::drive_not_synchronous, synchronisation_limit_s};
+    error = {0, error::drive_not_synchronous, synchronisation_limit_ms / 1000};
     node.slot[0].busy = 0;
     return false;
 }
@@ -164,7 +160,7 @@ bool BootCycPar_WaitDriveSynchron(drive_node& node, boot_parameter_list& list, n
         return false;
     const uint32_t status = node.slot[0].input.status_word;
     trace_status_word(node, status);
-    const bool late = RtkReadUsecCounter() - node.wait_start > synchronisation_limit_us;
+    const bool late = elapsed(node.wait_start) >= synchronisation_limit_ms * 1000;
 
     if (!(status & drive_status::SYNCHRONISED)) {
         if (late)

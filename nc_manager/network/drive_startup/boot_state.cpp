@@ -6,6 +6,7 @@
 #include "core/state/locks.h"
 #include "error_numbers.h"
 #include "kernel.h"
+#include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
@@ -33,13 +34,10 @@ enum read_step : uint8_t
 constexpr uint32_t pause_after_failure_us = 3000000;
 constexpr uint32_t second_us = 1000000;
 
-constexpr uint8_t software_reset_done = 16; ///< burn status: a module was burnt, and there was no reset since
 constexpr uint8_t type_with_cycle_mode = 12;
 
 /// The start of the operating system, as the boot loader understands it.
 constexpr uint8_t start_system[] = {24, 0};
-
-uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
 
 bool station_must_exist(const drive_node& node) { return manager_of(node).plGetNodeInfo != nullptr; }
 
@@ -233,7 +231,7 @@ bool was_reset(drive_node& node, nc_err_rec& error)
 {
     uint8_t status = 0;
     return !read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status) &&
-           status != software_reset_done;
+           status != module_burnt;
 }
 
 /// Sends the request until the drive has taken it: a drive that resets at once cannot answer any more, and one whose
@@ -377,6 +375,22 @@ void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change)
         change_one_of_all(*--node, change);
 }
 
+void change_and_read_boot_states(global_block& manager, boot_state_change change)
+{
+    ChangeBootStateAllNcMod(manager, change);
+    if (!manager.download.boot_state_change_requested)
+        return;
+    ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::unchanged);
+    ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::changed);
+}
+
+void force_reset_if_configured(drive_node& node)
+{
+    if ((manager_of(node).manager_control & control_bit::force_boot_loader) &&
+        node.boot_state == boot_state::boot_loader)
+        node.boot_state = boot_state::boot_loader_again;
+}
+
 void TestBootStateAllNcMod(global_block& manager, uint16_t wanted)
 {
     for (drive_node& node : nodes(manager)) {
@@ -403,7 +417,7 @@ bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error)
     uint8_t status = 0;
     if (read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status))
         return true;
-    if (status != software_reset_done)
+    if (status != module_burnt)
         return false;
     error = {0, error::manual_restart_necessary, 0};
     return true;

@@ -34,6 +34,9 @@ struct boot_state_change
     bool skip_if_already; ///< in the wanted state
 };
 
+/// Answer to `parid::system_module_burn_status`: a module was burnt, and there was no reset since.
+inline constexpr uint8_t module_burnt = 16;
+
 inline constexpr uint32_t boot_state_limit_us = 45000000;
 
 /// One step of reading a node's boot state. True = finished; `error` says whether it failed.
@@ -48,6 +51,12 @@ bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error);
 bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change);
 /// The result shows in the boot states, see `TestBootStateAllNcMod`.
 void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change);
+
+/// The same, and the boot states are read again if there was anything to change.
+void change_and_read_boot_states(global_block& manager, boot_state_change change);
+
+/// A drive that is in its boot loader already gets a reset all the same, if the manager is configured so.
+void force_reset_if_configured(drive_node& node);
 
 /// Nodes in another state than the wanted one get the error.
 void TestBootStateAllNcMod(global_block& manager, uint16_t wanted);

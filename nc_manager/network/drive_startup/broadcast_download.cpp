@@ -1,6 +1,7 @@
 #include "network/drive_startup/broadcast_download.h"
 
 #include "network/drive_startup/net_phase.h"
+#include "network/hardware/drive_families.h"
 
 #include <algorithm>
 
@@ -9,7 +10,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint8_t first_drive_type = 1;
 constexpr uint16_t last_version_without_broadcast = 0x230F;
 
 /// Such a network is slow enough for every drive.
@@ -30,7 +30,7 @@ constexpr uint32_t request_outstanding = 0x200;
 
 bool ncsys_dl_broadcast_ok(const drive_node& node)
 {
-    return node.broadcast_channel != 0 && node.drive_type != first_drive_type &&
+    return node.broadcast_channel != 0 && node.drive_type != oldest_drive_type &&
            std::max(node.operating_system.version, node.boot_loader.version) > last_version_without_broadcast;
 }
 

@@ -6,6 +6,7 @@
 #include "network/drive_startup/module_trace.h"
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
+#include "network/hardware/drive_families.h"
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
@@ -28,8 +29,7 @@ struct identification
 };
 static_assert(sizeof(identification) == 28);
 
-/// The first family has no hardware section in its modules.
-constexpr uint8_t first_drive_type = 1;
+/// Modules of the oldest drives have no hardware section.
 constexpr uint16_t first_loaders_begin = 1152;
 constexpr uint16_t first_loaders_end = 1156;
 constexpr uint16_t first_system_with_section = 1157;
@@ -61,7 +61,7 @@ bool read_hardware_section(drive_node& node, hardware_data& hardware, nc_err_rec
         if (error.par_id != parid::system_module_section || error.number != error::parameter_unknown)
             return true;
         error = {};
-        hardware.drive_type = first_drive_type;
+        hardware.drive_type = oldest_drive_type;
         return false;
     }
     uint32_t remaining = 0;
@@ -186,7 +186,7 @@ bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& 
 bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error)
 {
     if (version >= first_loaders_begin && version <= first_loaders_end) {
-        node.drive_type = first_drive_type;
+        node.drive_type = oldest_drive_type;
         return false;
     }
     hardware_data hardware{.drive_type = drive_type::unknown, .hw_revision = node.hw_revision};
@@ -203,9 +203,25 @@ bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_er
     hardware_data hardware{};
     if (read_hardware_section(node, hardware, error))
         return true;
-    if (hardware.drive_type == first_drive_type)
-        node.drive_type = first_drive_type;
+    if (hardware.drive_type == oldest_drive_type)
+        node.drive_type = oldest_drive_type;
     trace_module_hardware(node, hardware.drive_type, hardware.hw_revision);
+    return false;
+}
+
+bool read_module_by_module(drive_node& node, nc_err_rec& error)
+{
+    if (abort_drv_block_access(node, error))
+        return true;
+    if (read_drv_sysmod_dat(node, parid::system_module_boot_loader, node.boot_loader, error)) {
+        node.boot_loader.error = error;
+        return true;
+    }
+    if (read_drv_sysmod_dat(node, parid::system_module_operating_system, node.operating_system, error)) {
+        node.operating_system.error = error;
+        return true;
+    }
+    init_ncmod_max_channel(node);
     return false;
 }
 

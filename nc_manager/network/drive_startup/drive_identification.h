@@ -38,6 +38,9 @@ bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& 
 bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
 bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
 
+/// Asks for both modules, and takes the type and the channels of the drive from them. True = failed.
+bool read_module_by_module(drive_node& node, nc_err_rec& error);
+
 void init_draxis_ident_data_drv_sys(system_module_data& data, const identification_part& part);
 
 /// Number of channels by the type of the drive; objects on other channels are switched off and say so.

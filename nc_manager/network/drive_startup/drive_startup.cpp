@@ -179,16 +179,9 @@ void bring_drives_into_boot_loader(global_block& manager)
 {
     if (manager.manager_control & control_bit::keep_boot_state)
         return;
-    if (manager.manager_control & control_bit::force_boot_loader) {
-        for (drive_node& node : nodes(manager))
-            if (node.boot_state == boot_state::boot_loader)
-                node.boot_state = boot_state::boot_loader_again;
-    }
-    ChangeBootStateAllNcMod(manager, {boot_state::boot_loader, false, true});
-    if (manager.download.boot_state_change_requested) {
-        ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::unchanged);
-        ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::changed);
-    }
+    for (drive_node& node : nodes(manager))
+        force_reset_if_configured(node);
+    change_and_read_boot_states(manager, {boot_state::boot_loader, false, true});
 }
 
 /// When the controller starts, the stations are not active yet and some cannot tell their frames.

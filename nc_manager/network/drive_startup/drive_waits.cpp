@@ -18,10 +18,7 @@ namespace
 constexpr uint32_t station_limit_s = 45;
 constexpr uint32_t station_limit_us = station_limit_s * 1000000;
 constexpr uint32_t parameter_limit_us = 150000000;
-constexpr uint32_t synchronisation_limit_ms = 10000;
 constexpr uint32_t pause_ms = 20;
-
-uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
 
 void start_wait(drive_node& node)
 {
@@ -41,6 +38,8 @@ bool within_limit(drive_node& node, uint16_t number)
 }
 
 } // namespace
+
+uint32_t elapsed(uint32_t since) { return RtkReadUsecCounter() - since; }
 
 void enter_node_error(drive_node& node, uint16_t number, uint32_t info)
 {

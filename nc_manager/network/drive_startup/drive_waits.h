@@ -9,6 +9,12 @@
 namespace nc_manager
 {
 
+/// A drive must run in step with the network within this time.
+inline constexpr uint32_t synchronisation_limit_ms = 10000;
+
+/// Microseconds since a reading of the clock.
+uint32_t elapsed(uint32_t since);
+
 /// True = not yet.
 using wait_function = bool(drive_node& node);
 wait_function WaitPlkCycCommEnable;

@@ -20,7 +20,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint32_t synchronisation_limit_ms = 10000;
 constexpr uint32_t running_drive_limit_ms = 30000;
 
 /// One step of a node's start. True = failed.
@@ -47,9 +46,7 @@ bool enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& erro
         if (ReadBootStateStepFunction(node, error))
             return true;
     } else {
-        if ((manager.manager_control & control_bit::force_boot_loader) &&
-            node.boot_state == boot_state::boot_loader)
-            node.boot_state = boot_state::boot_loader_again;
+        force_reset_if_configured(node);
         if (ChangeBootState(node, error, {boot_state::boot_loader, false, true}))
             return true;
     }
@@ -58,31 +55,13 @@ bool enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& erro
     return read_missing_layout(manager, node, error);
 }
 
-bool read_versions(drive_node& node, nc_err_rec& error)
-{
-    if (abort_drv_block_access(node, error))
-        return true;
-    if (read_drv_sysmod_dat(node, parid::system_module_boot_loader, node.boot_loader, error)) {
-        node.boot_loader.error = error;
-        return true;
-    }
-    if (read_drv_sysmod_dat(node, parid::system_module_operating_system, node.operating_system, error)) {
-        node.operating_system.error = error;
-        return true;
-    }
-    return false;
-}
-
 bool identify(global_block&, drive_node& node, nc_err_rec& error)
 {
     node.reached_boot_state = node.boot_state;
     if (is_virtual(node) || !read_draxis_ident_data(node, identification_purpose::startup))
         return false;
     node.init_record = {};
-    if (read_versions(node, error))
-        return true;
-    init_ncmod_max_channel(node);
-    return false;
+    return read_module_by_module(node, error);
 }
 
 bool download_and_check(global_block& manager, drive_node& node, nc_err_rec& error)

@@ -8,6 +8,7 @@
 #include "network/drive_startup/boot_state.h"
 #include "network/drive_startup/download_pass.h"
 #include "network/drive_startup/drive_identification.h"
+#include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/module_trace.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
@@ -15,7 +16,6 @@
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace nc_manager
@@ -26,8 +26,7 @@ namespace
 constexpr uint32_t burn_limit_us = 90000000;
 constexpr uint32_t burn_poll_ms = 500;
 
-/// Answer to `parid::system_module_burn_status`
-constexpr uint8_t burnt = 16;
+/// Bit in the answer to `parid::system_module_burn_status`
 constexpr uint8_t burn_error = 0x80;
 
 // Selection.
@@ -117,16 +116,11 @@ void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
 void transfer_ncsysmod_sw_reset(download_pass& pass, bool skip_if_already, uint16_t number)
 {
     const boot_state_change change{boot_state::boot_loader, true, skip_if_already};
-    global_block& manager = pass.manager;
     if (pass.target) {
         pass.target->init_record = {};
         ChangeBootState(*pass.target, pass.target->init_record, change);
     } else {
-        ChangeBootStateAllNcMod(manager, change);
-        if (manager.download.boot_state_change_requested) {
-            ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::unchanged);
-            ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::changed);
-        }
+        change_and_read_boot_states(pass.manager, change);
     }
     for_selected(pass, nullptr, [&](drive_node& node) {
         if (node.init_record.number == 0)
@@ -153,9 +147,9 @@ void wait_for_burn(drive_node& node, uint32_t start)
             return deselect(node, error::burn_status_unreadable, 0, error);
         if (status & burn_error)
             return deselect(node, error::burn_failed, status);
-        if (status == burnt)
+        if (status == module_burnt)
             return;
-        if (RtkReadUsecCounter() - start > burn_limit_us)
+        if (elapsed(start) > burn_limit_us)
             return deselect(node, error::burn_timeout, status);
         nc_sleep_milliseconds(burn_poll_ms);
     }

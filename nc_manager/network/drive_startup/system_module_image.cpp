@@ -7,7 +7,6 @@
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace nc_manager

@@ -110,23 +110,6 @@ bool identified_or_left(drive_node& node)
     return node.cyclic_read_enabled;
 }
 
-void read_module_by_module(drive_node& node)
-{
-    nc_err_rec& error = node.init_record;
-    if (abort_drv_block_access(node, error))
-        return;
-    if (read_drv_sysmod_dat(node, parid::system_module_boot_loader, node.boot_loader, error)) {
-        node.boot_loader.error = error;
-        return;
-    }
-    if (read_drv_sysmod_dat(node, parid::system_module_operating_system, node.operating_system, error)) {
-        node.operating_system.error = error;
-        return;
-    }
-    init_ncmod_max_channel(node);
-    node.net_init_step = startup_step::downloads;
-}
-
 bool concerns(drive_node& node, acyclic_pass pass)
 {
     if (node.kept_running)
@@ -243,7 +226,8 @@ void GetNcSysModDat_Acyclic_AllNcMod(global_block& manager, acyclic_pass pass)
             continue;
         if (pass == acyclic_pass::first && (!enter_identification(manager, node) || identified_or_left(node)))
             continue;
-        read_module_by_module(node);
+        if (!read_module_by_module(node, node.init_record))
+            node.net_init_step = startup_step::downloads;
     }
 }
 
