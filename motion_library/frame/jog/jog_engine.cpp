@@ -480,18 +480,16 @@ Step run_jog(Jog& jog)
     }
 }
 
-void write_outputs(JogBlock& block)
+void write_outputs(Jog& jog)
 {
+    JogBlock& block = jog.block;
     block.CommandAborted = block.State == aborted;
     const bool enabled = block.State != idle && block.State != aborted && block.State != error_state;
     block.Busy = enabled || (block.State == idle && block.Enable && block.ErrorNumber == 0);
     if (enabled)
         return;
     block.Ready = false;
-    block.Jogging = false;
-    block.LimitReached = false;
-    block.MovingToTarget = false;
-    block.TargetReached = false;
+    jog.show_rest();
 }
 
 } // namespace
@@ -502,7 +500,7 @@ void JogMove(JogBlock& block, uint16_t fb_id)
     jog.run_states([&] { return run_jog(jog); });
     if (block.State != aborted)
         jog.connected(block.Busy);
-    write_outputs(block);
+    write_outputs(jog);
     jog.finish();
 }
 
