@@ -4,6 +4,7 @@
 #include "frame/library_records.h"
 #include "frame/parameter_list.h"
 
+#include "cyclic_data.h"
 #include "error_numbers.h"
 #include "function_block_ids.h"
 #include "parameter_ids.h"
@@ -19,7 +20,6 @@ namespace motion_library
 namespace
 {
 
-constexpr uint16_t any_type = 0xFFFF;
 constexpr uint8_t data_block_type = 10;
 
 /// Blocks that command the axis: they lose the set-up with it.
@@ -126,7 +126,7 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     const auto expected_type = static_cast<uint8_t>(request.expectedType);
     const uint16_t expected_length = request.expectedType >> 8;
     const bool fits = type == expected_type && (type != data_block_type || length == expected_length);
-    if (request.expectedType != any_type && !fits)
+    if (request.expectedType != any_data_type && !fits)
         return fail(request, error::parid_type_wrong);
     if (length > 4)
         return fail(request, error::parid_size_not_supported);
@@ -169,7 +169,7 @@ uint16_t book(const CyclicReadRequest& request, CyclicReadEntry& entry, Paramete
         *entry.entryIndex = place.entry;
     if (entry.valid != 0)
         return 0;
-    if (request.mode != 1) {
+    if (request.mode != cyclic_read_mode::every_cycle) {
         add_read_entry(list, place.record, place.entry, entry.parId);
         return 0;
     }

@@ -60,7 +60,7 @@ struct CyclicReadRequest
     uint16_t
         expectedType;  ///< of the first entry: type code, and length in the high byte; only for some blocks
     uint8_t token;     ///< of blocks that command the axis
-    uint16_t mode;     ///< 1 = in every record
+    uint16_t mode;     ///< `cyclic_read_mode`
     bool triggerLevel; ///< the block's trigger as it is now, and as it has seen it
     bool startLatch = true;
     bool triggerHeld = true;

@@ -2,6 +2,7 @@
 
 #include "frame/library_records.h"
 
+#include "cyclic_data.h"
 #include "error_numbers.h"
 
 #include <algorithm>
@@ -148,10 +149,11 @@ uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t siz
         return error::parid_size_not_supported;
     const Channel channel(axis);
     const int records = channel.layout.records;
+    const bool every_record = mode == cyclic_read_mode::every_cycle;
 
     CyclicReadSlot* slots[most_records];
     int found = 0;
-    for (int record = 0; record < records && (mode == 1 || channel.data.record[record].bytes != 0);
+    for (int record = 0; record < records && (every_record || channel.data.record[record].bytes != 0);
          ++record) {
         CyclicReadSlot* slot = channel.find(record, par_id);
         if (slot == nullptr)
@@ -162,13 +164,13 @@ uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t siz
                      .entry = static_cast<uint8_t>(slot - channel.slots(record).data()),
                      .valid = slot->valid};
         slots[found++] = slot;
-        if (mode != 1)
+        if (!every_record)
             break;
     }
     if (found == 0)
-        return mode == 1 ? allocate_in_every_record(channel, par_id, size, destination)
-                         : allocate_in_one_record(channel, par_id, size, destination, place);
-    if (mode == 1 && found != records)
+        return every_record ? allocate_in_every_record(channel, par_id, size, destination)
+                            : allocate_in_one_record(channel, par_id, size, destination, place);
+    if (every_record && found != records)
         return error::parid_read_mode_not_possible;
     for (CyclicReadSlot* slot : std::span(slots, found)) {
         if (destination != nullptr)
@@ -180,7 +182,7 @@ uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t siz
 uint16_t CyclicReadValid(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode)
 {
     const Channel channel(axis);
-    int missing = mode == 0 ? 1 : channel.layout.records;
+    int missing = mode == cyclic_read_mode::in_turn ? 1 : channel.layout.records;
     if (missing == 0)
         return error::cyclic_configuration_failed;
     for (int record = 0; record < channel.layout.records && channel.data.record[record].bytes != 0;
@@ -222,7 +224,7 @@ uint16_t CyclicReadDealloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t 
         std::atomic_signal_fence(std::memory_order_seq_cst);
         *slot = {};
         freed = true;
-        if (mode != 1)
+        if (mode != cyclic_read_mode::every_cycle)
             break;
     }
     if (freed)

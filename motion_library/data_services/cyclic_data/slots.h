@@ -20,7 +20,8 @@ struct ReadPlace
     uint8_t valid;
 };
 
-/// `mode` 1 places the parameter in every record; find its slots by number then, `place` holds only `valid`.
+/// `cyclic_read_mode::every_cycle` places the parameter in every record; find its slots by number then, `place` holds
+/// only `valid`.
 /// A `destination` replaces the one that the slot has.
 uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, void* destination,
                          ReadPlace& place, uint16_t mode);
