@@ -1,10 +1,6 @@
 // Two task classes command the same axis, and the more urgent one comes in between any two steps of the other's call.
 
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "motion_blocks.h"
-
-#include <gtest/gtest.h>
+#include "homed_axis.h"
 
 using namespace bench;
 
@@ -12,24 +8,14 @@ namespace
 {
 
 /// The parameter: how many calls of the slow block have passed before the one that is interrupted.
-class InterruptSweep : public testing::TestWithParam<int>
-{};
+class InterruptSweep : public HomedAxis, public testing::WithParamInterface<int>
+{
+protected:
+    InterruptSweep() : HomedAxis({}, "DRX40_MC_steps") {}
+};
 
 TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
 {
-    Controller plc;
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
-    plc.program(2, [&] {
-        home.Execute = power.Status;
-        plc.call(power);
-        plc.call(home);
-    });
-    plc.start();
-    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 20s)) << plc.logbook().text();
-
     MC_MoveAbsolute_typ slow{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_MoveAbsolute_typ urgent = slow;
     float target = 100;
@@ -78,19 +64,6 @@ TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
 
 TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
 {
-    Controller plc;
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
-    plc.program(2, [&] {
-        home.Execute = power.Status;
-        plc.call(power);
-        plc.call(home);
-    });
-    plc.start();
-    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 20s)) << plc.logbook().text();
-
     MC_KQ_JogVelocity_typ jog{
         .Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_MoveAbsolute_typ move{
@@ -137,19 +110,6 @@ TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
 /// A stop may come at any moment of a movement's start: nothing moves from then on.
 TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
 {
-    Controller plc;
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
-    plc.program(2, [&] {
-        home.Execute = power.Status;
-        plc.call(power);
-        plc.call(home);
-    });
-    plc.start();
-    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 20s)) << plc.logbook().text();
-
     MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_Stop_typ stop{.Axis = &axis, .Deceleration = 50'000};
     float target = 3000;

@@ -1,10 +1,30 @@
 /// The servo motor behind the I/O variables of an emulated axis, with real outputs.
 #pragma once
 
+#include "axis_structure.h"
 #include "bench/controller.h"
 #include "emulation_hardware.h"
 
 #include <cstring>
+
+/// Names the I/O variables of "gAxis1": gEncoder, gDrive and gInputs.
+inline void assign_io_variables(bench::Controller& plc)
+{
+    AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
+    hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
+    std::strcpy(hardware.EncIf1_PvName, "gEncoder");
+    std::strcpy(hardware.DrvIf_PvName, "gDrive");
+    std::strcpy(hardware.DiDoIf_PvName, "gInputs");
+}
+
+/// Start parameters with which an axis controls the motor below.
+inline void set_motor_parameters(DRX40AXIS_typ& axis)
+{
+    for (uint16_t& setting : axis.digital_inputs.setting)
+        setting = input_setting::active_level;
+    axis.controller.pos_gain = 50;
+    axis.limits.lag_stop = 500;
+}
 
 /// A motor that turns as fast as its set value says, with the modules that connect it.
 class ServoMotor
@@ -15,11 +35,7 @@ public:
         : drive(plc.variable<pxc_drvif16_pv>("gDrive")), encoder(plc.variable<pxc_encif16_pv>("gEncoder")),
           inputs(plc.variable<pxc_didoif_pv>("gInputs")), clock_(plc.clock()), increments_(increments)
     {
-        AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
-        hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
-        std::strcpy(hardware.EncIf1_PvName, "gEncoder");
-        std::strcpy(hardware.DrvIf_PvName, "gDrive");
-        std::strcpy(hardware.DiDoIf_PvName, "gInputs");
+        assign_io_variables(plc);
         drive.drive_ok = encoder.status = inputs.drive_ready = 1;
         plc.program(
             1, [this] { turn(); }, true);

@@ -1,58 +1,41 @@
 // An emulated drive with real outputs: the test is the servo motor behind the I/O variables.
 
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "motion_blocks.h"
+#include "homed_axis.h"
 #include "servo_motor.h"
-
-#include <cstring>
-#include <gtest/gtest.h>
 
 using namespace bench;
 
 namespace
 {
 
-void set_hardware_parameters(DRX40AXIS_typ& axis)
-{
-    for (uint16_t& setting : axis.digital_inputs.setting)
-        setting = input_setting::active_level;
-    axis.controller.pos_gain = 50;
-    axis.limits.lag_stop = 500;
-}
-
-class HardwareAxis : public testing::Test
+class AxisWithIo : public HomedAxis
 {
 protected:
-    void SetUp() override
+    explicit AxisWithIo(const char* simulation)
+        : HomedAxis({.simulation = simulation, .parameters = set_motor_parameters})
     {
-        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-        plc.program(2, [&] {
-            plc.call(power);
-            plc.call(home);
-            plc.call(move);
-        });
-        plc.start();
-        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s))
-            << power.ErrorID << plc.logbook().text();
-        home.Execute = true;
-        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+        move.Velocity = 5000;
+        move.Acceleration = move.Deceleration = 20'000;
     }
 
-    Controller plc;
+    void SetUp() override
+    {
+        HomedAxis::SetUp();
+        use(move);
+    }
+};
+
+class HardwareAxis : public AxisWithIo
+{
+protected:
+    HardwareAxis() : AxisWithIo("OFF") {}
+
     ServoMotor motor{plc};
-    DRX40AXIS_typ& axis =
-        emulated_axis(plc, "gAxis1", {.simulation = "OFF", .parameters = set_hardware_parameters});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis};
-    MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000};
 };
 
 TEST_F(HardwareAxis, DrivesTheMotorToItsTarget)
 {
-    move.Position = 20000;
-    move.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    move_to(20000);
     plc.run(200ms);
     EXPECT_EQ(axis.status.position, 20000);
     EXPECT_EQ(motor.drive.set_value, 0);
@@ -77,15 +60,10 @@ TEST_F(HardwareAxis, StopsWhenItsModuleDiesAndComesBackWithIt)
     // With the module back, it takes an acknowledgement and a new start.
     motor.connected = true;
     power.Enable = move.Execute = false;
-    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
-    const int program = plc.program(2, [&] { plc.call(reset); });
-    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
-    plc.end_program(program);
+    acknowledge_errors();
     power.Enable = true;
     ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << "error " << power.ErrorID;
-    move.Position = 3000;
-    move.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    move_to(3000);
     plc.run(200ms);
     EXPECT_EQ(axis.status.position, 3000);
 }
@@ -103,45 +81,28 @@ TEST_F(HardwareAxis, StopsAtALimitSwitchAndLeavesItAgain)
     EXPECT_TRUE(power.Status);
 
     move.Execute = false;
-    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
-    const int program = plc.program(2, [&] { plc.call(reset); });
-    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
-    plc.end_program(program);
-    move.Position = 2000;
-    move.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+    acknowledge_errors();
+    move_to(2000);
     EXPECT_EQ(axis.status.position, 2000);
 }
 
 /// A machine is tried out at the desk: its variables are there, the modules behind them are not.
-TEST(SimulatedHardware, NeedsNoModules)
+class SimulatedHardware : public AxisWithIo
 {
-    Controller plc;
-    AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
-    hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
-    std::strcpy(hardware.EncIf1_PvName, "gEncoder");
-    std::strcpy(hardware.DrvIf_PvName, "gDrive");
-    std::strcpy(hardware.DiDoIf_PvName, "gInputs");
-    plc.variable<pxc_encif16_pv>("gEncoder");
-    plc.variable<pxc_drvif16_pv>("gDrive");
-    plc.variable<pxc_didoif_pv>("gInputs");
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1", {.parameters = set_hardware_parameters});
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis};
-    MC_MoveAbsolute_typ move{
-        .Axis = &axis, .Position = 20000, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000};
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-    plc.program(2, [&] {
-        plc.call(power);
-        plc.call(home);
-        plc.call(move);
-    });
-    plc.start();
-    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << plc.logbook().text();
-    home.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
-    move.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
+protected:
+    SimulatedHardware() : AxisWithIo("STANDARD")
+    {
+        assign_io_variables(plc);
+        plc.variable<pxc_encif16_pv>("gEncoder");
+        plc.variable<pxc_drvif16_pv>("gDrive");
+        plc.variable<pxc_didoif_pv>("gInputs");
+        home.HomingMode = 0;
+    }
+};
+
+TEST_F(SimulatedHardware, NeedsNoModules)
+{
+    move_to(20000);
     EXPECT_EQ(axis.status.position, 20000);
     EXPECT_EQ(axis.message.errors, 0);
 }

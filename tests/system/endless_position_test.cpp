@@ -25,8 +25,9 @@ class Machine
 public:
     Machine(EndlessPosition_typ& position, const std::string& attributes, double increments)
         : motor(plc, increments),
-          axis(emulated_axis(plc, "gAxis1",
-                             {.simulation = "OFF", .attributes = attributes, .parameters = set_parameters}))
+          axis(emulated_axis(
+              plc, "gAxis1",
+              {.simulation = "OFF", .attributes = attributes, .parameters = set_motor_parameters}))
     {
         plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
         record.Axis = home.Axis = power.Axis = move.Axis = actual.Axis = &axis;
@@ -82,13 +83,6 @@ public:
     MC_ReadActualPosition_typ actual{.Enable = true};
 
 private:
-    static void set_parameters(DRX40AXIS_typ& axis)
-    {
-        for (uint16_t& setting : axis.digital_inputs.setting)
-            setting = input_setting::active_level;
-        axis.controller.pos_gain = 50;
-        axis.limits.lag_stop = 2000;
-    }
     void write_parameter(uint16_t par_id, uint32_t value)
     {
         axis.service.data_address = &value;

@@ -42,10 +42,7 @@ protected:
 
     static void prepare(DRX40AXIS_typ& axis)
     {
-        for (uint16_t& setting : axis.digital_inputs.setting)
-            setting = input_setting::active_level;
-        axis.controller.pos_gain = 50;
-        axis.limits.lag_stop = 2000;
+        set_motor_parameters(axis);
         axis.homing.search_speed = 2000;
         axis.homing.trigger_speed = 200;
         axis.homing.accel = 20'000;

@@ -1,8 +1,6 @@
 // Emulated axes that are moved with two buttons.
 
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "motion_blocks.h"
+#include "homed_axis.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -12,34 +10,11 @@ using namespace bench;
 namespace
 {
 
-/// An axis that is switched on and homed at 0.
-class JogTest : public testing::Test
+class JogTest : public HomedAxis
 {
 protected:
-    explicit JogTest(const AxisOptions& description = {}) : axis(emulated_axis(plc, "gAxis1", description)) {}
+    using HomedAxis::HomedAxis;
 
-    void SetUp() override
-    {
-        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-        plc.start();
-        use(power);
-        use(home);
-        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
-        home.Execute = true;
-        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
-    }
-    void TearDown() override { plc.stop(); } // the programs use variables of the test
-
-    template <class Block>
-    void use(Block& block)
-    {
-        plc.program(2, [&] { plc.call(block); });
-    }
-    int state()
-    {
-        plc.cycles(2);
-        return axis.plcopen_state;
-    }
     bool reaches_speed(float speed)
     {
         return plc.run_until([&] { return std::fabs(axis.status.speed - speed) < 1; }, 10s);
@@ -55,10 +30,6 @@ protected:
         return block;
     }
 
-    Controller plc;
-    DRX40AXIS_typ& axis;
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
     MC_Halt_typ halt{.Axis = &axis, .Deceleration = 5000};
 };
 

@@ -1,8 +1,6 @@
 // Function blocks on emulated axes: who commands an axis, what happens when its drive goes, and several blocks at once.
 
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "motion_blocks.h"
+#include "homed_axis.h"
 
 #include "actions.h"
 #include "error_numbers.h"
@@ -15,49 +13,11 @@ using namespace bench;
 namespace
 {
 
-/// An axis that is switched on and homed at 0; a test adds its blocks with `use`.
-class MotionBlocks : public testing::Test
+class MotionBlocks : public HomedAxis
 {
 protected:
-    explicit MotionBlocks(const AxisOptions& description = {})
-        : axis(emulated_axis(plc, "gAxis1", description))
-    {}
+    using HomedAxis::HomedAxis;
 
-    void SetUp() override
-    {
-        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-        plc.start();
-        use(power);
-        use(home);
-        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
-        home.Execute = true;
-        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << home.ErrorID;
-    }
-
-    template <class Block>
-    void use(Block& block, int task_class = 2)
-    {
-        plc.program(task_class, [&] { plc.call(block); });
-    }
-    template <class Block>
-    bool done(Block& block, Usec limit = 20s)
-    {
-        return plc.run_until([&] { return block.Done || block.Error || block.CommandAborted; }, limit) &&
-               block.Done;
-    }
-    /// The manager shows the state one cycle later.
-    int state()
-    {
-        plc.cycles(2);
-        return axis.plcopen_state;
-    }
-
-    Controller plc;
-    DRX40AXIS_typ& axis;
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
-    MC_MoveAbsolute_typ move{
-        .Axis = &axis, .Position = 5000, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
     MC_Halt_typ halt{.Axis = &axis, .Deceleration = 5000};
     MC_Stop_typ stop{.Axis = &axis, .Deceleration = 5000};
 };
@@ -199,11 +159,7 @@ TEST_F(AxisWithInputs, RefusedTargetEndsWithAReset)
     ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s));
     EXPECT_EQ(axis.message.errors + axis.message.fb_errors, 0);
 
-    move.Execute = false;
-    plc.cycles(2, 2);
-    move.Position = 500;
-    move.Execute = true;
-    EXPECT_TRUE(done(move)) << move.ErrorID;
+    move_to(500);
 }
 
 TEST_F(AxisWithInputs, TriggerEndsAMovement)
@@ -246,12 +202,8 @@ TEST_F(PeriodicAxis, TakesTheWayThatIsAskedFor)
     use(actual);
     for (const auto& m : moves) {
         SCOPED_TRACE(m.target);
-        move.Execute = false;
-        plc.cycles(2, 2);
-        move.Position = m.position;
         move.Direction = m.direction;
-        move.Execute = true;
-        ASSERT_TRUE(done(move)) << move.ErrorID;
+        ASSERT_NO_FATAL_FAILURE(move_to(m.position));
         plc.run(10ms);
         EXPECT_EQ(axis.status.position, m.target);
         EXPECT_FLOAT_EQ(actual.Position, m.position);

@@ -1,12 +1,8 @@
 // One emulated axis from power-on to its target, through the manager, the emulated drive and the motion library.
 
 #include "actions.h"
-#include "bench/controller.h"
-#include "bench/emulated_axis.h"
-#include "motion_blocks.h"
+#include "homed_axis.h"
 #include "nc_object.h"
-
-#include <gtest/gtest.h>
 
 #include <bit>
 
@@ -15,37 +11,14 @@ using namespace bench;
 namespace
 {
 
-class SingleAxis : public testing::Test
+class SingleAxis : public HomedAxis
 {
 protected:
     void SetUp() override
     {
-        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
-        plc.program(2, [&] {
-            plc.call(power);
-            plc.call(home);
-            plc.call(move);
-        });
-        plc.start();
-        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << plc.logbook().text();
-        home.Execute = true;
-        ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+        HomedAxis::SetUp();
+        use(move);
     }
-
-    void move_to(float position)
-    {
-        move.Execute = false;
-        plc.cycles(1, 2);
-        move.Position = position;
-        move.Execute = true;
-        ASSERT_TRUE(plc.run_until([&] { return move.Done; }, 20s)) << "error " << move.ErrorID;
-    }
-
-    Controller plc;
-    DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
-    MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis};
-    MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
 };
 
 TEST_F(SingleAxis, MovesToItsTargets)
@@ -125,14 +98,8 @@ TEST_F(SingleAxis, ComesBackAfterARestartOfItsDrive)
     plc.run(100ms);
     EXPECT_EQ(axis.status.position, stands_at);
 
-    MC_Reset_typ reset{.Axis = &axis, .Execute = true};
-    const int program = plc.program(2, [&] { plc.call(reset); });
-    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << "error " << reset.ErrorID;
-    plc.end_program(program);
-    power.Enable = true;
-    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << "error " << power.ErrorID;
-    home.Execute = true;
-    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 10s)) << "error " << home.ErrorID;
+    acknowledge_errors();
+    switch_on_and_home();
     move_to(700);
     EXPECT_EQ(axis.status.position, 700);
 }
