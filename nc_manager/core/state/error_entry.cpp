@@ -15,13 +15,10 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint16_t first_block_error = 29200;
-constexpr uint16_t last_block_error = 29699;
-
 /// The counter of the class to which the error belongs.
 uint8_t& counter_of(nc_err_summary& summary, uint16_t error_number)
 {
-    if (error_number >= first_block_error && error_number <= last_block_error)
+    if (is_block_error(error_number))
         return summary.fb_errors;
     return is_warning(error_number) ? summary.warnings : summary.errors;
 }

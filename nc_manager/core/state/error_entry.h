@@ -15,6 +15,12 @@ inline constexpr nc_err_rec no_error{};
 /// A warning is shown like an error, but what it concerns goes on.
 constexpr bool is_warning(uint16_t error_number) { return error_number >= 0x8000; }
 
+/// An error that a function block of the motion library has reported.
+constexpr bool is_block_error(uint16_t error_number)
+{
+    return error_number >= 29200 && error_number <= 29699;
+}
+
 /// Never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
 void write_err_rec(nc_object& object, const nc_err_rec& record);
 

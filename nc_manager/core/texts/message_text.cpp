@@ -1,5 +1,6 @@
 #include "core/texts/message_text.h"
 
+#include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/texts/text_element.h"
 #include "core/texts/text_lines.h"
@@ -161,7 +162,6 @@ const char* error_of_form(const nc_msg_text_req& request)
 bool info_value_to_text(const nc_err_rec& record, data_type type, bool block_names,
                         char (&text)[parameter_text_size])
 {
-    constexpr uint16_t first_block_error = 29200, last_block_error = 29699;
     text[0] = '\0';
     if (type == data_type::none)
         return false;
@@ -169,8 +169,7 @@ bool info_value_to_text(const nc_err_rec& record, data_type type, bool block_nam
         type = data_type::u16;
     if (type < data_type::i8 || type > data_type::f32)
         return true;
-    if (block_names && type == data_type::u16 && record.number >= first_block_error &&
-        record.number <= last_block_error) {
+    if (block_names && type == data_type::u16 && is_block_error(record.number)) {
         if (const mc_fb_info_rec* const block = ptr_mc_fb_info_rec(record.info)) {
             std::snprintf(text, sizeof text, "%.*s", static_cast<int>(sizeof block->name), block->name);
             return false;
