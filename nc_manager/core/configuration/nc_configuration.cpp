@@ -7,6 +7,7 @@
 #include "core/state/logbook_entries.h"
 #include "data_module.h"
 #include "error_numbers.h"
+#include "network/trace/network_trace.h"
 
 #include <algorithm>
 #include <cstring>
@@ -23,8 +24,6 @@ constexpr uint8_t data_section = 2;
 constexpr uint16_t smallest_buffer = 252;
 constexpr std::string_view emulated_prefix = "PXC.";
 
-constexpr uint16_t small_ring_header_size = 16;
-constexpr uint16_t large_ring_header_size = 28;
 constexpr uint32_t small_ring_capacity = 65535;
 
 /// What a kind of interface allows.
@@ -173,7 +172,7 @@ void measure_trace(nc_cfg_info& summary)
     if (!large_allowed)
         summary.trace_entries = std::min(summary.trace_entries, small_ring_capacity);
     summary.trace_ring_header =
-        summary.trace_entries > small_ring_capacity ? large_ring_header_size : small_ring_header_size;
+        summary.trace_entries > small_ring_capacity ? sizeof(large_ring_header) : sizeof(small_ring_header);
 }
 
 } // namespace

@@ -24,6 +24,7 @@ constexpr const char* oldest_event_log =
     "A460"; ///< runtime version from which on the event log holds the safety errors
 constexpr uint32_t buffer_size = 1024;
 constexpr int32_t before_first = -1;
+constexpr uint16_t not_in_table = 0xFFFF;
 
 /// What the safety controller attaches to an error.
 struct __attribute__((packed)) safety_data
@@ -261,11 +262,10 @@ bool get_NcObjects_for_HxLogEntry(const global_block& manager, const safety_reco
 uint16_t error_code(const global_block& manager, const safety_data& data)
 {
     constexpr uint8_t first_without_table = 0xC5;
-    constexpr uint16_t not_found = 0xFFFF;
     if (data.code_high >= first_without_table)
         return data.code_low + 256;
     const uint16_t code = Custos_error_new_from_table(manager, data.code_low, data.info);
-    return code != not_found ? code : data.code_low;
+    return code != not_in_table ? code : data.code_low;
 }
 
 bool has_safety_data(const channel_mapping& mapping)
@@ -307,16 +307,15 @@ void transfer_custos_logger_error_to_axis(const global_block& manager, const saf
 
 uint16_t Custos_error_new_from_table(const global_block& manager, uint8_t code, uint32_t info)
 {
-    constexpr uint16_t not_found = 0xFFFF;
     if (!manager.safety.code_table_present)
-        return not_found;
+        return not_in_table;
     const auto& table = *static_cast<const safety_code_table*>(manager.safety.code_table);
     const uint32_t key = code * 65536u + (info & 0xFFFF);
     const auto* const end = table.entry + table.count;
     const auto* const found = std::lower_bound(
         table.entry, end, key,
         [](const safety_code_table::translation& entry, uint32_t wanted) { return entry.key < wanted; });
-    return found != end && found->key == key ? found->code : not_found;
+    return found != end && found->key == key ? found->code : not_in_table;
 }
 
 void init_Custos_LogErr_To_AxStruct(global_block& manager)
