@@ -41,7 +41,7 @@ uint16_t compose_text(const action_call& call)
 
 uint16_t switch_error_reading(const action_call& call)
 {
-    if (!is_axis(call.object) && !is_virtual_axis(call.object))
+    if (!is_any_axis(call.object))
         return action_status::action_invalid;
     call.object.axis_record->error_reading_off = call.action == ncERROR_READING_OFF;
     return action_status::accepted;

@@ -22,7 +22,6 @@ namespace
 {
 
 bool is_manager(const nc_object& object) { return object.object_type == nc_object_type::manager; }
-bool is_any_axis(const nc_object& object) { return is_axis(object) || is_virtual_axis(object); }
 
 uint16_t refuse(nc_object& object, uint16_t error_number)
 {

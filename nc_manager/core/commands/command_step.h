@@ -60,6 +60,7 @@ inline bool is_virtual_axis(const nc_object& object)
 {
     return object.object_type == nc_object_type::virtual_axis;
 }
+inline bool is_any_axis(const nc_object& object) { return is_axis(object) || is_virtual_axis(object); }
 
 inline channel_record& channel_of(drive_node& node, const nc_object& object)
 {

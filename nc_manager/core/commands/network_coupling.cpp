@@ -131,7 +131,7 @@ nc_err_rec drnwc_init_receive_data(coupling_record& coupling, global_block& mana
         return failure(error::coupling_receive_channel_invalid, request.receive_channel);
     const nc_object* sender =
         request.master_axis ? object_of_structure(manager, request.master_axis) : nullptr;
-    if (!sender || !(is_axis(*sender) || is_virtual_axis(*sender)))
+    if (!sender || !is_any_axis(*sender))
         return failure(error::coupling_sender_invalid);
 
     drive_node& source = node_of(*sender);
