@@ -23,8 +23,6 @@ constexpr uint32_t broadcast_read_refused = 2;
 /// An error answer is longer than the acknowledgement of a write.
 constexpr uint16_t error_answer_size = acyclic_head_size + 6;
 
-bool is_virtual(const drive_node& node) { return node.virtual_kind != virtual_drive::none; }
-
 uint32_t send_frame(drive_node& node, uint32_t handle, uint8_t channel, acyc_par_frame& frame,
                     uint16_t length)
 {

@@ -24,8 +24,6 @@ constexpr unsigned broadcast_frame = 255;
 
 nc_err_rec failure(uint16_t number, uint32_t info = 0) { return {0, number, info}; }
 
-bool is_virtual(const drive_node& node) { return node.virtual_kind != virtual_drive::none; }
-
 uint8_t task_class_of(const global_block& manager, const drive_node& node)
 {
     return is_virtual(node) && node.emulation_task_class ? node.emulation_task_class : manager.nc_task_class;

@@ -126,8 +126,7 @@ bool choose_network_cycle(global_block& manager)
 bool has_real_drive(const global_block& manager)
 {
     for (const drive_node& node : nodes(manager)) {
-        if (node.network_kind == ncalloc_network_kind + interface_type::powerlink &&
-            node.virtual_kind == virtual_drive::none)
+        if (node.network_kind == ncalloc_network_kind + interface_type::powerlink && !is_virtual(node))
             return true;
     }
     return false;

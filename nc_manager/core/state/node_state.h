@@ -176,4 +176,7 @@ struct drive_node : nc_module, drive_node_fields
 };
 static_assert(sizeof(drive_node) == drive_node::record_size);
 
+/// Emulated or simulated: not in the POWERLINK network.
+inline bool is_virtual(const drive_node& node) { return node.virtual_kind != virtual_drive::none; }
+
 } // namespace nc_manager

@@ -9,8 +9,6 @@ namespace nc_manager
 inline constexpr uint16_t powerlink_kind = 0x8001;
 inline constexpr uint16_t emulated_kind = 0x8081;
 
-inline bool is_virtual(const drive_node& node) { return node.virtual_kind != virtual_drive::none; }
-
 /// A node with an error is out, and so is one that gets a start of its own or is kept running.
 inline bool takes_part(const drive_node& node)
 {
