@@ -18,21 +18,19 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint32_t frames_not_supervised = 0x100;
-
 /// A list gives way at most this often to the other object of its channel.
 constexpr int executions_per_cycle = 2;
 
 void watch_frames(drive_node& node)
 {
-    if (node.frame_counter != node.seen_frame_counter || node.virtual_kind != virtual_drive::none) {
+    if (node.frame_counter != node.seen_frame_counter || is_virtual(node)) {
         node.seen_frame_counter = node.frame_counter;
         node.new_frame = 1;
         node.missing_frames = 0;
         node.missing_frame_error = 0;
         return;
     }
-    if (node.missing_frame_error || (node.network_flags & frames_not_supervised))
+    if (node.missing_frame_error || (node.network_flags & control_bit::no_frame_supervision))
         return;
     if (node.missing_frames <= node.cyclic_response_delay)
         ++node.missing_frames;
@@ -264,18 +262,13 @@ void TK_begin_channel(global_block& manager, drive_node& node, uint8_t channel)
 
 void NcLink_switch(drive_node& node)
 {
-    enum : uint8_t
-    {
-        link = 1,
-        unlink
-    };
     if (node.startup_lock)
         return;
     const CriticalSectionGuard guard(manager_of(node).global_data);
     for (nc_object& object : objects(node)) {
         if (node.pending_switches == 0)
             return;
-        if (object.pending_switch == 0)
+        if (object.pending_switch == pending_switch::none)
             continue;
         if (object.enabled && (object.command_lock || object.hprio_lock))
             continue; // a command works on the structure
@@ -287,18 +280,19 @@ void NcLink_switch(drive_node& node)
         object.message_part = &axis.message;
         object.par_module_part = &axis.par_module;
         object.service_part = &axis.service;
-        if (object.pending_switch == link && !object.enabled) {
+        if (object.pending_switch == pending_switch::to_copy && !object.enabled) {
             object.enabled = 1;
             object.command_lock = 0;
             object.hprio_lock = 0;
             object.flags |= object_flag::kept;
-        } else if (object.pending_switch == unlink && (object.flags & object_flag::kept)) {
+        } else if (object.pending_switch == pending_switch::to_user_structure &&
+                   (object.flags & object_flag::kept)) {
             object.enabled = 0;
             object.flags &= ~object_flag::kept;
             object.command_lock = 1;
             object.hprio_lock = 1;
         }
-        object.pending_switch = 0;
+        object.pending_switch = pending_switch::none;
         --node.pending_switches;
     }
 }

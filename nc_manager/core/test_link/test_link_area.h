@@ -68,6 +68,14 @@ inline constexpr uint16_t no_free_copy = 10911;
 inline constexpr uint16_t copy_unknown = 10912;
 } // namespace exclusive_state
 
+/// `nc_object::pending_switch`: the structure that the NC cycle is to give the object.
+namespace pending_switch
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t to_copy = 1;
+inline constexpr uint8_t to_user_structure = 2;
+} // namespace pending_switch
+
 /// Statuses that the tool finds.
 namespace test_status
 {

@@ -21,12 +21,6 @@ namespace
 /// The tool shows that it has an axis only after this time, so that user programs have noticed.
 constexpr uint32_t longest_switch_us = 4000000;
 
-enum pending_switch : uint8_t
-{
-    to_copy = 1,
-    to_user_structure
-};
-
 void write_log_nc_test_exclusive_state(const global_block& manager, const nc_object& object,
                                        const char* state)
 {
@@ -39,7 +33,7 @@ void write_log_nc_test_exclusive_state(const global_block& manager, const nc_obj
                                  node.node, is_axis(object) ? "Axis" : "VAxis", object.channel + 1u, state));
 }
 
-void request_switch(const global_block& manager, nc_object& object, pending_switch direction)
+void request_switch(const global_block& manager, nc_object& object, uint8_t direction)
 {
     const CriticalSectionGuard guard(manager.global_data);
     object.pending_switch = direction;
@@ -131,7 +125,7 @@ void take_with_copy(const global_block& manager, nc_object& object, DRX40AXIS_ty
     copy = axis;
     object.other_structure = &copy.head;
     object.exclusive = 1;
-    request_switch(manager, object, to_copy);
+    request_switch(manager, object, pending_switch::to_copy);
 }
 
 /// The NC cycle has exchanged the structures. What the user has changed since the copy was made comes along. The tool may
@@ -159,7 +153,7 @@ void leave_copy(const global_block& manager, nc_object& object, DRX40AXIS_typ& c
         fail(copy.test_link, exclusive_state::copy_unknown);
         return;
     }
-    request_switch(manager, object, to_user_structure);
+    request_switch(manager, object, pending_switch::to_user_structure);
 }
 
 /// Only now nobody works on the copy any more, and another axis may have it.
@@ -216,7 +210,7 @@ void exec_ax_cmd(global_block& manager, nc_object& object, bool starting)
     else if (link.command == test_command::exclusive_off)
         switch_off(manager, object, axis, starting);
 
-    if (starting || link.request == 0 || object.pending_switch != 0)
+    if (starting || link.request == 0 || object.pending_switch != pending_switch::none)
         return;
     if (link.direct_mode || object.exclusive)
         execute_action(object, link);
@@ -247,7 +241,7 @@ void copy_ax_status(DRX40AXIS_typ& to, const DRX40AXIS_typ& from)
 
 void execute_test_command(global_block& manager, nc_object& object, bool starting)
 {
-    if (is_axis(object) || is_virtual_axis(object))
+    if (is_any_axis(object))
         exec_ax_cmd(manager, object, starting);
     else if (nc_test_link& link = *test_fields(object); link.request != 0)
         execute_action(object, link);
