@@ -13,6 +13,7 @@
 #include "core/state/client_allocation.h"
 #include "core/state/idle_task.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/word_halves.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "kernel.h"
@@ -112,12 +113,6 @@ global_block* allocate_block(nc_cfg_info& summary)
     return manager;
 }
 
-void store_halves(uint16_t (&halves)[2], uint32_t value)
-{
-    halves[0] = static_cast<uint16_t>(value);
-    halves[1] = static_cast<uint16_t>(value >> 16);
-}
-
 void take_over_summary(global_block& manager, const nc_cfg_info& summary, const nc_mod_props& own_module)
 {
     manager.module_count = summary.node_count;
@@ -125,7 +120,7 @@ void take_over_summary(global_block& manager, const nc_cfg_info& summary, const 
     manager.us_per_tick = 1;
     manager.manager_version = own_module.version;
     manager.info.manager_version = own_module.version;
-    store_halves(manager.info.cfg_copy, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(summary.header)));
+    store_halves(manager.info.cfg_copy, summary.header);
     store_halves(manager.info.cfg_length, summary.section_length);
     manager.own_module = own_module.address;
     MO_read(own_module.address, 0, 0, &manager.own_section);

@@ -1,5 +1,6 @@
 #include "core/startup/trace_image.h"
 
+#include "core/state/word_halves.h"
 #include "network/trace/network_trace.h"
 
 #include <cstring>
@@ -89,13 +90,6 @@ void start_ring(Header& header, uint32_t entries)
     header.flags |= created_flags;
 }
 
-void store_address(uint16_t (&halves)[2], const void* address)
-{
-    const uint32_t value = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
-    halves[0] = static_cast<uint16_t>(value);
-    halves[1] = static_cast<uint16_t>(value >> 16);
-}
-
 trace_descriptor* first_descriptor(const global_block& manager)
 {
     return reinterpret_cast<trace_descriptor*>(manager.trace.image + sizeof(trace_image_head));
@@ -129,13 +123,13 @@ void start_trace_image(global_block& manager, const nc_cfg_info& summary, uint8_
         head.small_header = ring;
         head.small_count = summary.descriptor_count;
         start_ring(*reinterpret_cast<small_ring_header*>(ring), trace.capacity);
-        store_address(manager.info.trace_small, image);
+        store_halves(manager.info.trace_small, image);
     } else {
         trace.large_header = ring;
         head.large_header = ring;
         head.large_count = summary.descriptor_count;
         start_ring(*reinterpret_cast<large_ring_header*>(ring), trace.capacity);
-        store_address(manager.info.trace_large, image);
+        store_halves(manager.info.trace_large, image);
     }
     *first_descriptor(manager) = {
         .code = global_information, .interface_type = no_interface, .kind = information_kind};

@@ -2,6 +2,7 @@
 
 #include "core/startup/platform_functions.h"
 #include "core/state/idle_task.h"
+#include "core/state/word_halves.h"
 #include "core/test_link/test_link_area.h"
 #include "module_object.h"
 
@@ -15,13 +16,6 @@ namespace
 constexpr uint32_t size_without_records =
     sizeof(test_link_head) + sizeof(test_link_control) + 2; // the records may end at an odd word
 
-void store_address(uint16_t (&halves)[2], const void* address)
-{
-    const auto value = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
-    halves[0] = static_cast<uint16_t>(value);
-    halves[1] = static_cast<uint16_t>(value >> 16);
-}
-
 void describe(nc_object& object, nc_test_record& record)
 {
     const drive_node& node = node_of(object);
@@ -31,7 +25,7 @@ void describe(nc_object& object, nc_test_record& record)
               .interface_index = node.interface_index,
               .network_kind = node.network_kind,
               .init_error = node.init_error.number != 0 ? test_status::init_error : uint16_t{0}};
-    store_address(record.user_structure, object.user_structure);
+    store_halves(record.user_structure, object.user_structure);
     std::memcpy(record.init_parameter_module, object.init_par_name, sizeof record.init_parameter_module);
     object.test_record = &record;
 }
@@ -57,7 +51,7 @@ nc_object* find_command(test_link_control& control, unsigned count)
 void nclink_cmd_exe_during_BasisInit(global_block& manager)
 {
     nc_object& object = *control_of_link(manager).executing;
-    if (object.axis_record != nullptr && object.pending_switch == 0)
+    if (object.axis_record != nullptr && object.pending_switch == pending_switch::none)
         execute_test_command(manager, object, true);
 }
 
@@ -105,7 +99,7 @@ void nclink_init(global_block& manager)
     control.next = control.first = manager.first_object;
     control.last = manager.first_object + count - 1;
 
-    store_address(info.link_area, manager.link_area);
+    store_halves(info.link_area, manager.link_area);
     info.link_marker1 = 0xBA98;
     info.link_marker2 = 0xFEDC;
 }
@@ -135,7 +129,7 @@ void nclink_cmd_tst(global_block& manager)
 void nclink_cmd_exe(global_block& manager)
 {
     test_link_control& control = control_of_link(manager);
-    if (control.executing->pending_switch == 0)
+    if (control.executing->pending_switch == pending_switch::none)
         execute_test_command(manager, *control.executing, false);
     control.busy = 0;
 }
