@@ -5,6 +5,7 @@
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/user_log.h"
 #include "error_numbers.h"
 #include "kernel.h"
 #include "parameter_ids.h"
@@ -45,14 +46,6 @@ constexpr uint32_t look_for_answer = 32817;
 constexpr uint32_t last_segment_sent = 32818;
 } // namespace user_event
 
-void log_user_event(const global_block& manager, uint32_t event)
-{
-    if (manager.functions.UserLogEvent)
-        manager.functions.UserLogEvent(1, event, 0, 0);
-}
-
-bool is_real(const drive_node& node) { return node.virtual_kind == virtual_drive::none; }
-
 module_command& command_of(const nc_object& object) { return module_structure(object).command; }
 
 uint16_t error_of(const ParDataObjRequest* request)
@@ -70,7 +63,7 @@ uint16_t error_of(const ParDataObjRequest* request)
 
 void count_up(global_block& manager, drive_node& node)
 {
-    if (!is_real(node)) {
+    if (is_virtual(node)) {
         ++node.cam.running;
         return;
     }
@@ -83,7 +76,7 @@ void count_up(global_block& manager, drive_node& node)
 
 void count_down(global_block& manager, drive_node& node)
 {
-    if (!is_real(node)) {
+    if (is_virtual(node)) {
         --node.cam.running;
         return;
     }
@@ -185,7 +178,7 @@ void end(global_block& manager, drive_node& node, nc_object& object, nc_transfer
 /// Frames to real drives are sent by `transfer_cam_parallel_control`.
 bool is_sent_elsewhere(const drive_node& node, const nc_transfer& transfer)
 {
-    return is_real(node) && transfer.cam_step < await_last_segment;
+    return !is_virtual(node) && transfer.cam_step < await_last_segment;
 }
 
 /// One wake-up at a time: the task looks at all transfers then.

@@ -9,6 +9,7 @@
 #include "core/state/clocks.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
+#include "core/state/user_log.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
 #include "network/drive_startup/drive_startup.h"
@@ -22,17 +23,11 @@ namespace nc_manager
 namespace
 {
 
-// Events of the controller's user log, for measuring who needs how much of the cycle.
+// Events of the controller's user log.
 constexpr uint32_t library_event = 32769;
 constexpr uint32_t emulation_event = 32770;
 constexpr uint32_t simulation_event = 32771;
 constexpr uint32_t safety_log_event = 32772;
-
-void log_event(const global_block& manager, uint32_t event)
-{
-    if (manager.functions.UserLogEvent)
-        manager.functions.UserLogEvent(1, event, 0, 0);
-}
 
 void stamp_cycle(global_block& manager)
 {
@@ -170,7 +165,7 @@ void call_library(global_block& manager)
 {
     if (manager.begin_hook == nullptr)
         return;
-    log_event(manager, library_event);
+    log_user_event(manager, library_event);
     manager.hook_running = 1;
     manager.begin_hook(manager.begin_argument);
     manager.hook_running = 0;
@@ -180,11 +175,11 @@ void run_virtual_drives(const global_block& manager)
 {
     const PXC_NcCfg& emulation = manager.emulation[0];
     if (manager.emulation_class[0] == manager.nc_task_class && emulation.cyclic != nullptr) {
-        log_event(manager, emulation_event);
+        log_user_event(manager, emulation_event);
         emulation.cyclic();
     }
     if (manager.simulation.cyclic != nullptr) {
-        log_event(manager, simulation_event);
+        log_user_event(manager, simulation_event);
         manager.simulation.cyclic();
     }
 }
@@ -195,7 +190,7 @@ void poll_safety_log(global_block& manager)
     safety_log_state& safety = manager.safety;
     if (manager.state != startup_state::running || !safety.bound)
         return;
-    log_event(manager, safety_log_event);
+    log_user_event(manager, safety_log_event);
     if (safety.read_pending)
         return;
     const Status status =

@@ -4,6 +4,7 @@
 #include "core/commands/cam_transfer.h"
 #include "core/startup/platform_functions.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/user_log.h"
 #include "kernel.h"
 #include "network/cycle/network_cycle.h"
 
@@ -135,17 +136,13 @@ void CamTransfer_Task(void* argument)
 {
     constexpr uint32_t begins = 32789, ends = 32790;
     global_block& manager = *static_cast<global_block*>(argument);
-    const auto log_user_event = [&manager](uint32_t event) {
-        if (manager.functions.UserLogEvent != nullptr)
-            manager.functions.UserLogEvent(1, event, 0, 0);
-    };
     for (;;) {
         uint32_t message = 0;
         if (RtkReadFifo(manager.network_cycle.cam_fifo, &message, sizeof message, -1) != 0)
             continue;
-        log_user_event(begins);
+        log_user_event(manager, begins);
         transfer_parallel_cams(manager);
-        log_user_event(ends);
+        log_user_event(manager, ends);
         manager.network_cycle.cam_wake_up = 0;
     }
 }
