@@ -173,8 +173,9 @@ struct CommandMixture : testing::Test
     {
         nc_idle_msg message{};
         while (RtkReadFifo(drive.manager.message_fifo, &message, sizeof message, 0) == 0) {
-            const uint32_t object = message.code == idle_job::setup_parameter_table ? message.a : message.b;
-            idle_argument(object).as<nc_object>()->command_step = 2;
+            const idle_argument object =
+                message.code == idle_job::setup_parameter_table ? message.a : message.b;
+            object.as<nc_object>()->command_step = 2;
         }
     }
 

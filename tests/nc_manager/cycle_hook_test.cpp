@@ -69,8 +69,8 @@ TEST_F(CycleHook, AsksForTheStartUntilTheIdleTaskHearsIt)
         ++messages;
     EXPECT_EQ(messages, 10) << "one request only";
     EXPECT_EQ(message.code, idle_job::basis_init);
-    EXPECT_EQ(message.a, 10u);
-    EXPECT_EQ(message.b + message.c, 0u);
+    EXPECT_EQ(message.a.value, 10u);
+    EXPECT_EQ(message.b.value + message.c.value, 0u);
 
     manager.state = startup_state::finished_by_idle_task;
     cycle();

@@ -191,7 +191,7 @@ TEST_F(MessageText, IsComposedLaterByTheIdleTask)
     nc_idle_msg message{};
     ASSERT_EQ(RtkReadFifo(drive.manager.message_fifo, &message, sizeof message, 0), 0u);
     EXPECT_EQ(message.code, idle_job::message_text);
-    EXPECT_EQ(message.a, idle_argument(&request).value);
+    EXPECT_EQ(message.a.value, idle_argument(&request).value);
 
     drive.plc.fail("RtkWriteFifo", 20901);
     EXPECT_EQ(text_of({0, 4, 0}, 80, 0, 1),

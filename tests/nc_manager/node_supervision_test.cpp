@@ -88,8 +88,8 @@ TEST_F(ReturningDrive, GetsOnlyItsParametersWhenItHasKeptRunning)
     node.settings.automatic_startup_off = 1;
     const nc_idle_msg start = start_after(32, 800);
     EXPECT_EQ(start.code, idle_job::network_init);
-    EXPECT_EQ(start.a, reinterpret_cast<uintptr_t>(&node));
-    EXPECT_EQ(start.b, 900u);
+    EXPECT_EQ(start.a.value, reinterpret_cast<uintptr_t>(&node));
+    EXPECT_EQ(start.b.value, 900u);
     EXPECT_EQ(drive.axis().global_init_done, 1);
     EXPECT_EQ(drive.axis_object.group_init, 0x7F);
 }
@@ -98,7 +98,7 @@ TEST_F(ReturningDrive, IsStartedAgainFromItsBootLoader)
 {
     const nc_idle_msg start = start_after(16, 800);
     EXPECT_EQ(start.code, idle_job::network_init);
-    EXPECT_EQ(start.b, 200u);
+    EXPECT_EQ(start.b.value, 200u);
     EXPECT_EQ(drive.axis().global_init_done, 0);
     EXPECT_EQ(drive.axis_object.group_init, 0);
 }

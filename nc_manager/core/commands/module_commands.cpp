@@ -302,9 +302,8 @@ void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& n
         refuse(error::hprio_fifo_full, 0);
         return;
     }
-    *static_cast<nc_idle_msg*>(record) = {idle_job::hprio_module_command, idle_argument(&node).value,
-                                          idle_argument(&object).value,
-                                          idle_argument(object.user_structure).value};
+    *static_cast<nc_idle_msg*>(record) = {idle_job::hprio_module_command, &node, &object,
+                                          object.user_structure};
     queue.write_offset = next;
     if (manager.hprio_message_posted)
         return;

@@ -30,18 +30,6 @@ namespace
 constexpr uint8_t job_finished = 2;
 constexpr uint8_t table_finished = 3;
 
-template <typename T>
-T& record_at(uint32_t address)
-{
-    return *reinterpret_cast<T*>(static_cast<uintptr_t>(address));
-}
-
-template <typename T>
-T* pointer_to(uint32_t address)
-{
-    return reinterpret_cast<T*>(static_cast<uintptr_t>(address));
-}
-
 /// The text is composed in a copy when the requester's structure may change meanwhile.
 void compose_text(global_block& manager, nc_msg_text_req& request, nc_msg_text_req* copy)
 {
@@ -147,54 +135,53 @@ void execute(global_block& manager, const nc_idle_msg& message)
         break;
     case idle_job::link_command: nclink_cmd_exe(manager); break;
     case idle_job::module_command:
-        rzt_command_execute(manager, record_at<drive_node>(a), record_at<nc_object>(b),
-                            record_at<nc_module_object>(c));
+        rzt_command_execute(manager, *a.as<drive_node>(), *b.as<nc_object>(), *c.as<nc_module_object>());
         break;
     case idle_job::message_text:
-        compose_text(manager, record_at<nc_msg_text_req>(a), pointer_to<nc_msg_text_req>(b));
+        compose_text(manager, *a.as<nc_msg_text_req>(), b.as<nc_msg_text_req>());
         break;
-    case idle_job::basis_init: start_all_drives(manager, static_cast<startup_state>(a)); break;
+    case idle_job::basis_init: start_all_drives(manager, static_cast<startup_state>(a.value)); break;
     case idle_job::hprio_module_command:
         manager.hprio_message_posted = 0;
         rzt_hprio_command_execute(manager, nullptr);
         break;
     case idle_job::load_init_parameters:
-        rzt_cmd_load_init_par(manager, record_at<drive_node>(a), record_at<nc_object>(b));
-        record_at<nc_object>(b).command_step = job_finished;
+        rzt_cmd_load_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
+        b.as<nc_object>()->command_step = job_finished;
         break;
     case idle_job::network_init:
-        start_drive(manager, record_at<drive_node>(a), static_cast<int16_t>(b));
+        start_drive(manager, *a.as<drive_node>(), static_cast<int16_t>(b.value));
         break;
-    case idle_job::read_boot_state: read_boot_state(record_at<drive_node>(a)); break;
+    case idle_job::read_boot_state: read_boot_state(*a.as<drive_node>()); break;
     case idle_job::save_init_parameters:
-        rzt_cmd_save_whole_init_par(manager, record_at<drive_node>(a), record_at<nc_object>(b));
-        record_at<nc_object>(b).command_step = job_finished;
+        rzt_cmd_save_whole_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
+        b.as<nc_object>()->command_step = job_finished;
         break;
     case idle_job::multi_axis_trace_command:
-        rzt_mutrc_command_execute(manager, record_at<nc_object>(a), record_at<MultiAxTrace>(b));
+        rzt_mutrc_command_execute(manager, *a.as<nc_object>(), *b.as<MultiAxTrace>());
         break;
     case idle_job::save_network_trace:
-        save_network_trace(manager, record_at<drive_node>(a), pointer_to<nc_object>(b));
+        save_network_trace(manager, *a.as<drive_node>(), b.as<nc_object>());
         break;
     case idle_job::create_data_module:
-        create_data_module(manager, record_at<nc_data_module_req>(a), pointer_to<nc_object>(b));
+        create_data_module(manager, *a.as<nc_data_module_req>(), b.as<nc_object>());
         break;
     case idle_job::reset_network_trace: rzt_cmd_reset_network_trace(manager, *manager.net_global); break;
     case idle_job::hprio_module_command_direct:
-        rzt_hprio_command_not_in_fifo_execute(manager, record_at<drive_node>(a), record_at<nc_object>(b),
-                                              record_at<nc_module_object>(c));
+        rzt_hprio_command_not_in_fifo_execute(manager, *a.as<drive_node>(), *b.as<nc_object>(),
+                                              *c.as<nc_module_object>());
         break;
     case idle_job::install_library_function:
-        install_library_function(manager, record_at<mc_install_function_req>(a), record_at<nc_err_rec>(b));
+        install_library_function(manager, *a.as<mc_install_function_req>(), *b.as<nc_err_rec>());
         break;
     case idle_job::setup_parameter_table:
-        rzt_cmd_setup_ini_apt_par(manager, record_at<nc_object>(a), record_at<DRX40AXIS_typ>(b),
-                                  record_at<parameter_list>(c));
-        record_at<nc_object>(a).command_step = table_finished;
+        rzt_cmd_setup_ini_apt_par(manager, *a.as<nc_object>(), *b.as<DRX40AXIS_typ>(),
+                                  *c.as<parameter_list>());
+        a.as<nc_object>()->command_step = table_finished;
         break;
     case idle_job::read_safety_log: read_safety_logger(manager); break;
     case idle_job::read_hardware_information: rzt_read_drive_hw_info_all_ncmod(manager); break;
-    case idle_job::lock_for_library: lock_for_library(record_at<nc_object>(a), b); break;
+    case idle_job::lock_for_library: lock_for_library(*a.as<nc_object>(), b.value); break;
     }
 }
 
@@ -203,7 +190,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
 uint16_t postIdleMessage(const global_block& manager, idle_job job, idle_argument a, idle_argument b,
                          idle_argument c)
 {
-    const nc_idle_msg message{job, a.value, b.value, c.value};
+    const nc_idle_msg message{job, a, b, c};
     return static_cast<uint16_t>(RtkWriteFifo(manager.message_fifo, &message, sizeof message, 0));
 }
 

@@ -53,9 +53,9 @@ struct idle_argument
 struct nc_idle_msg
 {
     idle_job code;
-    uint32_t a;
-    uint32_t b;
-    uint32_t c;
+    idle_argument a;
+    idle_argument b;
+    idle_argument c;
 };
 static_assert(sizeof(nc_idle_msg) == 16);
 

@@ -63,10 +63,9 @@ void rzt_hprio_command_execute(global_block& manager, drive_node* node)
         nc_idle_msg message;
         if (!take_next_command(manager, message))
             return;
-        auto& object = *idle_argument(message.b).as<nc_object>();
-        module_command& command = idle_argument(message.c).as<nc_module_object>()->command;
-        execute({manager, *idle_argument(message.a).as<drive_node>(), *command.hprio_requester,
-                 command.hprio_error},
+        auto& object = *message.b.as<nc_object>();
+        module_command& command = message.c.as<nc_module_object>()->command;
+        execute({manager, *message.a.as<drive_node>(), *command.hprio_requester, command.hprio_error},
                 object.hprio_state, command.transfer);
         object.hprio_step = idle_step::done;
     }
