@@ -85,17 +85,9 @@ uint16_t refusal_of_urgent(const action_call& call)
     return call.action == ncSTOP ? action_status::accepted : action_status::action_invalid;
 }
 
-/// Each set-up function shows its running mode at the start of its own part.
 void show_setup_stop(DRX40AXIS_typ& axis)
 {
-    switch (axis.setup.kind) {
-    case setup_kind::movement: axis.setup_movement.running_mode = ncSTOP; break;
-    case setup_kind::controller: axis.setup_controller.running_mode = ncSTOP; break;
-    case setup_kind::induction_motor: axis.setup_induction.running_mode = ncSTOP; break;
-    case setup_kind::synchronous_motor: axis.setup_synchronous.running_mode = ncSTOP; break;
-    case setup_kind::phasing: axis.setup_phasing.running_mode = ncSTOP; break;
-    case setup_kind::torque_ripple: axis.setup_ripple.running_mode = ncSTOP; break;
-    }
+    show_running_mode(axis, axis.setup.kind, ncSTOP);
     axis.setup.active = 1;
     axis.setup.kind = ncSTOP;
 }

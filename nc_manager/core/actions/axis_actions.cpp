@@ -306,31 +306,11 @@ uint16_t structure_flag(const action_call& call)
     return call.flags & caller::alternative_structure ? setup_in_alternative_structure : 0;
 }
 
-template <typename Part>
-void begin_setup_part(Part& part)
-{
-    part.running_mode = part.mode;
-    part.done = 0;
-    part.error = 0;
-}
-
 outcome start_setup(const action_call& call)
 {
     DRX40AXIS_typ& axis = setup_structure(call.object, call.flags & caller::alternative_structure);
     const uint16_t kind = kind_of(call.subject);
-    switch (kind) {
-    case setup_kind::table:
-        axis.setup.done = 0;
-        axis.setup.error = 0;
-        axis.setup.ident = 0;
-        break;
-    case setup_kind::movement: begin_setup_part(axis.setup_movement); break;
-    case setup_kind::controller: begin_setup_part(axis.setup_controller); break;
-    case setup_kind::induction_motor: begin_setup_part(axis.setup_induction); break;
-    case setup_kind::synchronous_motor: begin_setup_part(axis.setup_synchronous); break;
-    case setup_kind::phasing: begin_setup_part(axis.setup_phasing); break;
-    case setup_kind::torque_ripple: begin_setup_part(axis.setup_ripple); break;
-    }
+    begin_setup_result(axis, kind);
     axis.setup.active = 1;
     axis.setup.accepted = 0;
     axis.setup.kind = kind;

@@ -266,6 +266,24 @@ progress end_identification(nc_object& object, DRX40AXIS_typ& axis, const setup_
 
 } // namespace
 
+void begin_setup_result(DRX40AXIS_typ& axis, uint16_t kind)
+{
+    const setup_function& function = function_of(kind);
+    if (function.result != none) {
+        field_at<setup_result>(axis, function.result) = {
+            .running_mode = field_at<uint16_t>(axis, function.mode), .done = 0, .error = 0};
+        return;
+    }
+    axis.setup.done = 0;
+    axis.setup.error = 0;
+    axis.setup.ident = 0;
+}
+
+void show_running_mode(DRX40AXIS_typ& axis, uint16_t kind, uint16_t mode)
+{
+    set_running_mode(axis, function_of(kind), mode);
+}
+
 void abandon_setup(nc_object& object)
 {
     nc_axis_record& record = *object.axis_record;
