@@ -10,7 +10,6 @@ namespace
 {
 
 constexpr uint8_t block_section = 2;
-constexpr uint32_t info_offset = 28;
 
 bool send_block(drive_node& node, nc_err_rec& error, uint16_t par_id, const uint8_t* data, uint32_t length)
 {
@@ -29,14 +28,12 @@ bool transfer_dbl_mod_dat(global_block& manager, drive_node& node, nc_err_rec& e
     nc_mod_props module;
     while (!search_next_nc_mod(manager.functions, data_module_type::startup_data_block, software_id::nc,
                                position, module)) {
-        void* address = nullptr;
+        const nc_module_info* const info = read_module_info(module.address);
         const uint8_t* data = nullptr;
         uint32_t length = 0;
-        if (MO_read(module.address, 0, info_offset, &address) != 0 ||
-            !read_section(module.address, block_section, data, length))
+        if (info == nullptr || !read_section(module.address, block_section, data, length))
             continue;
-        const auto& info = *static_cast<const nc_module_info*>(address);
-        if (info.node == node.node && length != 0 && send_block(node, error, info.par_id, data, length))
+        if (info->node == node.node && length != 0 && send_block(node, error, info->par_id, data, length))
             return true;
     }
     return false;

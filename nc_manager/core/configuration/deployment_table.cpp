@@ -164,11 +164,10 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
     nc_mod_props module;
     const uint8_t owner = summary.read_cnc_tables ? 0 : software_id::nc;
     while (!search_next_nc_mod(summary.functions, data_module_type::deployment, owner, position, module)) {
-        void* info = nullptr;
-        constexpr uint32_t owner_offset = 29;
-        if (MO_read(module.address, 0, owner_offset, &info) != 0)
+        const nc_module_info* const info = read_module_info(module.address);
+        if (info == nullptr)
             continue;
-        const uint8_t found_owner = *static_cast<const uint8_t*>(info);
+        const uint8_t found_owner = info->software_id;
         if (found_owner != software_id::nc && found_owner != software_id::cnc)
             continue;
 

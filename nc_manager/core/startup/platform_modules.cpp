@@ -94,11 +94,9 @@ bool next_in_table(const HxFunct& functions, uint8_t nc_type, uint8_t owner, mod
     while (position.index < table.count) {
         const uint8_t* const address = table.start + table.entry_size * position.index++;
         const auto& entry = *reinterpret_cast<const module_table_entry*>(address);
-        void* info = nullptr;
-        if (entry.kind != data_module_kind || MO_read(entry.address, 0, info_offset, &info) != 0)
-            continue;
-        const auto* const found = static_cast<const uint8_t*>(info);
-        if (!matches(found[0], found[1], nc_type, owner))
+        const nc_module_info* const info =
+            entry.kind == data_module_kind ? read_module_info(entry.address) : nullptr;
+        if (info == nullptr || !matches(info->type, info->software_id, nc_type, owner))
             continue;
         read_table_entry(functions, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address)), properties);
         return true;
@@ -198,6 +196,12 @@ bool search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner
                            ? next_in_table(functions, nc_type, owner, position, properties)
                            : next_handle(functions, nc_type, owner, position, properties);
     return !found;
+}
+
+const nc_module_info* read_module_info(const void* module)
+{
+    void* info = nullptr;
+    return MO_read(module, 0, info_offset, &info) == 0 ? static_cast<const nc_module_info*>(info) : nullptr;
 }
 
 bool read_section(const void* module, uint8_t section, const uint8_t*& data, uint32_t& length)

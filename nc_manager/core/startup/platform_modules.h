@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+struct nc_module_info;
+
 namespace nc_manager
 {
 
@@ -44,6 +46,9 @@ struct module_position
 /// The next data module of this type and owner (0 = any). True = there is none.
 bool search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
                         nc_mod_props& properties);
+
+/// What the manager knows a data module by, or 0.
+const nc_module_info* read_module_info(const void* module);
 
 /// A part of a section that is known to lie inside the module.
 bool read_section(const void* module, uint8_t section, const uint8_t*& data, uint32_t& length);
