@@ -11,11 +11,13 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint32_t data_header = 2; // counter and a spare byte in front of the values
 constexpr int32_t longest_life_sign_limit = 100000;
 constexpr uint32_t life_sign_reported = 0x80000001; // out of reach of the limit: fires once
 
-uint32_t room(uint32_t data_length) { return data_length > data_header ? data_length - data_header : 0; }
+uint32_t room(uint32_t data_length)
+{
+    return data_length > user_data_header ? data_length - user_data_header : 0;
+}
 
 void no_write(pxc_axis&, const parid_frame*) {}
 

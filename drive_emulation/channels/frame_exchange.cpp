@@ -59,21 +59,19 @@ void serve_mailbox(pxc_axis& axis)
 
 void take_user_data(pxc_axis& axis)
 {
-    constexpr uint32_t header = 2;
     const uint8_t counter = axis.frames.todrv_data[0];
     if (counter == axis.frames.todrv_counter)
         return;
     axis.frames.todrv_counter = counter;
-    msg_cyclic_data_todrv(axis, axis.frames.todrv_data + header);
+    msg_cyclic_data_todrv(axis, axis.frames.todrv_data + user_data_header);
 }
 
 void answer_user_data(pxc_axis& axis)
 {
-    constexpr uint32_t header = 2;
     const auto counter = static_cast<uint8_t>(axis.frames.todrv_counter);
     if (axis.frames.frdrv_data[0] == counter)
         return;
-    msg_cyclic_data_frdrv(axis, axis.frames.frdrv_data + header);
+    msg_cyclic_data_frdrv(axis, axis.frames.frdrv_data + user_data_header);
     publish(axis.frames.frdrv_data[0], counter);
 }
 

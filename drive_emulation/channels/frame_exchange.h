@@ -11,6 +11,9 @@
 namespace drive_emulation
 {
 
+/// Bytes of counter and spare byte in front of the user data's values.
+inline constexpr uint32_t user_data_header = 2;
+
 struct frame_images
 {
     const output_image* output;
