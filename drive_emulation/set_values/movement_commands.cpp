@@ -99,26 +99,25 @@ void sgen_wr_cmd_a2adj_move(pxc_axis& axis, const parid_frame* frame)
 
 // --- Speed ---
 
+/// A refused start leaves the speed as it was.
+void start_speed_movement(pxc_axis& axis, uint16_t command, float& speed, const parid_frame& frame)
+{
+    const float previous = speed;
+    if (check_speed(frame.r4()))
+        return;
+    speed = frame.r4();
+    if (init_nachlauffunktion_f(axis, command, 0, frame.i4(1)))
+        speed = previous;
+}
+
 void sgen_wr_cmd_pos_move(pxc_axis& axis, const parid_frame* frame)
 {
-    float& speed = axis.generator.profile.basis.v_pos;
-    const float previous = speed;
-    if (check_speed(frame->r4()))
-        return;
-    speed = frame->r4();
-    if (init_nachlauffunktion_f(axis, parid::start_positive_move, 0, frame->i4(1)))
-        speed = previous;
+    start_speed_movement(axis, parid::start_positive_move, axis.generator.profile.basis.v_pos, *frame);
 }
 
 void sgen_wr_cmd_neg_move(pxc_axis& axis, const parid_frame* frame)
 {
-    float& speed = axis.generator.profile.basis.v_neg;
-    const float previous = speed;
-    if (check_speed(frame->r4()))
-        return;
-    speed = frame->r4();
-    if (init_nachlauffunktion_f(axis, parid::start_negative_move, 0, frame->i4(1)))
-        speed = previous;
+    start_speed_movement(axis, parid::start_negative_move, axis.generator.profile.basis.v_neg, *frame);
 }
 
 void sgen_wr_cmd_v_set_move(pxc_axis& axis, const parid_frame*)
