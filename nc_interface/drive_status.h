@@ -43,6 +43,7 @@ inline constexpr uint32_t SIMULATION = 0x2;
 inline constexpr uint32_t BRAKE_ENGAGED = 0x4;
 inline constexpr uint32_t PARAMETERS_NOT_ENABLED = 0x30;
 inline constexpr uint32_t ENCODER_INITIALISATION = 0x20;
+inline constexpr uint32_t ENCODER2_HOMING = 0x40; ///< encoder 2 waits for its reference pulse
 inline constexpr uint32_t HOMING_ACTIVE = 0x80;
 inline constexpr uint32_t READ_AGAIN = 0x100; ///< the controller parameters are still being taken over
 inline constexpr uint32_t PARAMETERS_REFUSED = 0x200; ///< they were not taken over

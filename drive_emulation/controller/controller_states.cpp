@@ -10,8 +10,6 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint32_t controller_on_status = drive_status::CONTROLLER_ON;
-
 void set_enable_output(pxc_axis& axis, uint8_t value)
 {
     pxc_didoif_pv* outputs = axis.interfaces.digital_io.variable;
@@ -22,7 +20,7 @@ void set_enable_output(pxc_axis& axis, uint8_t value)
 void switched_on(pxc_axis& axis)
 {
     axis.controller.phase = controller_phase::on;
-    axis.controller.status = controller_on_status;
+    axis.controller.status = drive_status::CONTROLLER_ON;
 }
 
 void switched_off(pxc_axis& axis)

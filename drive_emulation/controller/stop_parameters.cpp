@@ -50,7 +50,7 @@ void lreg_wr_cmd_move_stop_a2(pxc_axis& axis, const parid_frame* frame)
     spf_rec& profile = axis.generator.profile;
     const float deceleration = std::isfinite(frame->r4()) ? frame->r4() : 0;
     axis.controller.stop.given_deceleration =
-        check_increase_b_sw_end(axis, profile, deceleration, profile.jolt_time / 2);
+        check_increase_b_sw_end(profile, deceleration, profile.jolt_time / 2);
     stop_by_command(axis, stop_ramp::given, false);
 }
 

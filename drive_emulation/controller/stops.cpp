@@ -12,7 +12,6 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint32_t movement_is_active = drive_status::MOVING;
 constexpr int32_t settle_cycles = 10;
 
 /// Units/s^2 to units per cycle squared.
@@ -20,7 +19,7 @@ float per_cycle(float acceleration) { return acceleration * pxc.tc_cycle_time * 
 
 void mark_moving(pxc_axis& axis)
 {
-    axis.generator.profile.movement_active = movement_is_active;
+    axis.generator.profile.movement_active = drive_status::MOVING;
     axis.status_bits |= drive_status::MOVING;
 }
 

@@ -28,7 +28,7 @@ void set_increments(encod_rec& encoder, int32_t increments)
     encoder.increments_moved = 0;
 }
 
-void enc_init_values(pxc_axis& axis, encod_rec& encoder, uint32_t number)
+void enc_init_values(encod_rec& encoder, uint32_t number)
 {
     encoder.number = number;
     encoder.error = encoder.not_ready = 1;
@@ -39,15 +39,15 @@ void enc_init_values(pxc_axis& axis, encod_rec& encoder, uint32_t number)
     encoder.error_info = fct_err_enc_interface_id_invalid;
     encoder.reload = nothing_to_reload;
     set_increments(encoder, default_increments);
-    ink_einh_berechnung(axis, encoder);
+    ink_einh_berechnung(encoder);
 }
 
 } // namespace
 
 void init_enc_first(pxc_axis& axis)
 {
-    enc_init_values(axis, axis.encoder[0], 1);
-    enc_init_values(axis, axis.encoder[1], 2);
+    enc_init_values(axis.encoder[0], 1);
+    enc_init_values(axis.encoder[1], 2);
     axis.loop.encoder = axis.loop.speed_encoder = &axis.encoder[0];
 }
 
@@ -55,6 +55,14 @@ void set_home_valid(encod_rec& encoder, bool valid)
 {
     encoder.home_valid = valid ? 1 : 0;
     encoder.home_status = valid ? drive_status::HOMED : 0;
+}
+
+void restart_filter(encod_rec& encoder)
+{
+    if (encoder.filter.active)
+        init_fremdachs_pll_32(encoder.position, encoder.filter);
+    else
+        encoder.filter.output = encoder.position;
 }
 
 int32_t turn_encoder(encod_rec& encoder, int32_t increments)
@@ -76,14 +84,14 @@ bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
         return true;
     set_increments(encoder, static_cast<int32_t>(increments));
     encoder.reload(axis, encoder);
-    ink_einh_berechnung(axis, encoder);
-    read_act_position(axis, encoder);
+    ink_einh_berechnung(encoder);
+    read_act_position(encoder);
     if (&encoder == axis.loop.encoder)
         axis.loop.actual_position = encoder.position;
     return false;
 }
 
-void enc_simu_on(pxc_axis& axis, encod_rec& encoder)
+void enc_simu_on(encod_rec& encoder)
 {
     encoder.simulation = true;
     encoder.position_in_revolution = encoder.last_position_in_revolution = encoder.raw_counter = 0;
@@ -92,7 +100,7 @@ void enc_simu_on(pxc_axis& axis, encod_rec& encoder)
     encoder.carried_increments = 0;
     encoder.error = 0;
     set_home_valid(encoder, false);
-    ink_einh_berechnung(axis, encoder);
+    ink_einh_berechnung(encoder);
 }
 
 void enc_simu_off(pxc_axis& axis, encod_rec& encoder)
@@ -103,7 +111,7 @@ void enc_simu_off(pxc_axis& axis, encod_rec& encoder)
     set_home_valid(encoder, false);
 }
 
-void encod_error_check(pxc_axis& axis, encod_rec& encoder)
+void encod_error_check(encod_rec& encoder)
 {
     if (encoder.simulation)
         return;
@@ -113,7 +121,7 @@ void encod_error_check(pxc_axis& axis, encod_rec& encoder)
         set_home_valid(encoder, false);
     } else if (encoder.error != 0) {
         encoder.error = 0;
-        ink_einh_berechnung(axis, encoder);
+        ink_einh_berechnung(encoder);
     }
 }
 

@@ -97,10 +97,10 @@ void init_enc_first(pxc_axis& axis);
 int32_t turn_encoder(encod_rec& encoder, int32_t increments);
 /// Increments per revolution; true when refused.
 bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
-void enc_simu_on(pxc_axis& axis, encod_rec& encoder);
+void enc_simu_on(encod_rec& encoder);
 void enc_simu_off(pxc_axis& axis, encod_rec& encoder);
 /// Each cycle, called by the encoder's interface.
-void encod_error_check(pxc_axis& axis, encod_rec& encoder);
+void encod_error_check(encod_rec& encoder);
 /// True when the encoder cannot be used; its errors are reported.
 bool enc_chk_warning(pxc_axis& axis, encod_rec& encoder);
 /// Distance since the reference pulse, in units.
@@ -108,6 +108,8 @@ float encod_ref_delta_pos(const encod_rec& encoder);
 /// Units of the revolutions of an absolute encoder.
 void get_pos_revo_sum(pxc_axis& axis, encod_rec& encoder);
 
+/// After the position has been set anew: the filtered position begins there.
+void restart_filter(encod_rec& encoder);
 /// 1 and the status bit, or neither.
 void set_home_valid(encod_rec& encoder, bool valid);
 

@@ -11,16 +11,6 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint32_t encoder2_is_homing = 0x40; ///< general status
-
-void restart_filter(encod_rec& encoder)
-{
-    if (encoder.filter.active)
-        init_fremdachs_pll_32(encoder.position, encoder.filter);
-    else
-        encoder.filter.output = encoder.position;
-}
-
 /// The encoder has moved this far since it was at its reference position.
 void lreg23_delta_position(encod_rec& encoder, float moved)
 {
@@ -37,7 +27,7 @@ void home_absolute_encoder(pxc_axis& axis, encod_rec& encoder)
     get_pos_revo_sum(axis, encoder);
     encoder.offset = {encoder.reference_position, 0};
     encoder.last_position_in_revolution = encoder.position_in_revolution;
-    read_act_position(axis, encoder);
+    read_act_position(encoder);
     restart_filter(encoder);
     set_home_valid(encoder, true);
 }
@@ -45,7 +35,7 @@ void home_absolute_encoder(pxc_axis& axis, encod_rec& encoder)
 void end_homing(pxc_axis& axis, encod_rec& encoder)
 {
     delete_cycfct_el(axis, encoder.homing_node);
-    axis.general_status &= ~encoder2_is_homing;
+    axis.general_status &= ~general_status::ENCODER2_HOMING;
 }
 
 void enc123_homing_cyclic_action(pxc_axis& axis, void* argument)
@@ -82,7 +72,7 @@ void cmd_encod_homing(pxc_axis& axis, encod_rec& encoder, const parid_frame& fra
         write_error_resp(error::value_not_allowed);
     } else if (control_bits & homing_control::reference_pulse) {
         enter_cycsysfct_front(axis, encoder.homing_node, enc123_homing_cyclic_action, &encoder);
-        axis.general_status |= encoder2_is_homing;
+        axis.general_status |= general_status::ENCODER2_HOMING;
     } else {
         lreg23_delta_position(encoder, 0);
     }

@@ -43,7 +43,7 @@ void wr_count_dir(pxc_axis& axis, const parid_frame* frame)
     }
     record.count_direction_code = frame->i4();
     record.count_direction = code == count_forward ? 1 : -1;
-    ink_einh_berechnung(axis, record);
+    ink_einh_berechnung(record);
 }
 
 /// Units per load revolution, or encoder revolutions.
@@ -54,7 +54,7 @@ void wr_scale(pxc_axis& axis, const parid_frame* frame)
     if (check_encod_wr(axis, record) || check_range_ui4(frame->u4(), 1, INT32_MAX))
         return;
     record.*member = frame->i4();
-    ink_einh_berechnung(axis, record);
+    ink_einh_berechnung(record);
 }
 
 void write_filter_time(pxc_axis& axis, encod_rec& encoder, float& time, float value, float longest)

@@ -142,7 +142,7 @@ void pxc_cyc_EncIf(pxc_axis& axis, pxc_encif_rec& interface)
     encoder.interface_status = interface_status(interface);
     if (!axis.simulation.active)
         read_encoder(interface, encoder);
-    encod_error_check(axis, encoder);
+    encod_error_check(encoder);
     interface.last_life_sign = *interface.life_sign;
     interface.last_time_stamp = *interface.time_stamp;
     interface.has_time_stamp = true;

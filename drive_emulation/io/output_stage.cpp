@@ -33,12 +33,12 @@ void read_dig_input(pxc_axis& axis)
     axis.status_bits = (axis.status_bits & ~input_bit::drive_input) | inputs.drive_input;
 }
 
-void read_encoder(pxc_axis& axis, encod_rec& encoder)
+void read_encoder(encod_rec& encoder)
 {
     encoder.mark_seen = encoder.mark_counter != encoder.mark_acknowledged;
     encoder.mark_acknowledged = encoder.mark_counter;
     if (encoder_ready(encoder))
-        read_act_position(axis, encoder);
+        read_act_position(encoder);
 }
 
 // --- Stepper ---
@@ -151,9 +151,9 @@ void ReadInput(pxc_axis& axis)
     if (axis.interfaces.drive.type == ncPXC_SIM)
         return;
     read_dig_input(axis);
-    read_encoder(axis, axis.encoder[0]);
+    read_encoder(axis.encoder[0]);
     if (axis.encoder[1].present)
-        read_encoder(axis, axis.encoder[1]);
+        read_encoder(axis.encoder[1]);
 
     position_loop& loop = axis.loop;
     const axis_position actual = loop.actual_source.value();

@@ -30,7 +30,7 @@ axis_position pos_inc2unit(const encod_rec& encoder, int32_t increments)
     return position;
 }
 
-void read_act_position(pxc_axis&, encod_rec& encoder)
+void read_act_position(encod_rec& encoder)
 {
     // What the encoder has moved without a change of its position in the revolution are whole revolutions.
     const int32_t turned =
@@ -49,7 +49,7 @@ void read_act_position(pxc_axis&, encod_rec& encoder)
         encoder.filter.output = position;
 }
 
-void ink_einh_berechnung(pxc_axis&, encod_rec& encoder)
+void ink_einh_berechnung(encod_rec& encoder)
 {
     const auto units = static_cast<float>(encoder.load_units);
     const auto revolutions = static_cast<float>(encoder.load_revolutions);

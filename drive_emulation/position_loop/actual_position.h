@@ -6,13 +6,12 @@
 namespace drive_emulation
 {
 
-struct pxc_axis;
 struct encod_rec;
 
 /// The encoder's position in this cycle, with its filter.
-void read_act_position(pxc_axis& axis, encod_rec& encoder);
+void read_act_position(encod_rec& encoder);
 /// Computes the unit scaling again after one of its parameters has changed.
-void ink_einh_berechnung(pxc_axis& axis, encod_rec& encoder);
+void ink_einh_berechnung(encod_rec& encoder);
 /// Units of a raw position, without the encoder's offset.
 axis_position pos_inc2unit(const encod_rec& encoder, int32_t increments);
 /// Units that the encoder's revolutions stand for, computed anew.

@@ -141,10 +141,7 @@ void delta_sollpos_fifo(pxc_axis& axis, const axis_position& delta)
 
 void encoder_moved(pxc_axis& axis, encod_rec& encoder, const axis_position& delta)
 {
-    if (encoder.filter.active)
-        init_fremdachs_pll_32(encoder.position, encoder.filter);
-    else
-        encoder.filter.output = encoder.position;
+    restart_filter(encoder);
     init_delta_pos(axis, delta);
     delta_sollpos_fifo(axis, delta);
     axis.loop.homing_offset = encoder.offset.units;

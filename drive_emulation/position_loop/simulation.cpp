@@ -77,7 +77,7 @@ void ctrl_init_sim_on(pxc_axis& axis)
     axis.simulation.set_position = axis.output.set_position;
     axis.simulation.step_counter = axis.output.step_counter;
     axis.output.last_step_counter = axis.output.step_counter;
-    enc_simu_on(axis, encoder);
+    enc_simu_on(encoder);
     ctrl_enc_chk(axis, false);
     // An axis may be simulated because its hardware is missing: that is no error any more.
     withdraw_encoder_errors(axis, encoder.number);

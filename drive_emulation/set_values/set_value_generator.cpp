@@ -302,7 +302,7 @@ bool cyclic_check_limit_switch(pxc_axis& axis)
     return true;
 }
 
-float check_increase_b_sw_end(pxc_axis&, spf_rec& record, float deceleration, float time)
+float check_increase_b_sw_end(spf_rec& record, float deceleration, float time)
 {
     const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
     const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;

@@ -79,7 +79,7 @@ bool sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is
 /// Stops the axis with an error when a limit switch closes in the direction of movement; true = stopped.
 bool cyclic_check_limit_switch(pxc_axis& axis);
 /// Deceleration per cycle squared of a stop, raised when a software end is near.
-float check_increase_b_sw_end(pxc_axis& axis, spf_rec& record, float deceleration, float time);
+float check_increase_b_sw_end(spf_rec& record, float deceleration, float time);
 /// Raises the status bit "stopped by a drive event" for its least time.
 void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record);
 

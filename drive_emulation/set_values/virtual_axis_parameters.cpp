@@ -201,7 +201,7 @@ void vax1_wr_cmd_move_stop_a2(pxc_axis& axis, const parid_frame* frame)
     spf_rec& record = axis.virtual_axis.profile;
     const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
     const float deceleration = record.limits_apply
-                                   ? check_increase_b_sw_end(axis, record, frame->r4(), 0)
+                                   ? check_increase_b_sw_end(record, frame->r4(), 0)
                                    : basis_deceleration_instead(record, frame->r4()) * per_cycle;
     init_movement_stop(axis, false, stop_ramp::given, deceleration);
 }
