@@ -3,8 +3,7 @@
 
 #include <cstdint>
 
-struct PXC_NcCfg;
-struct PXC_NcCfg_If;
+#include "emulation_config.h"
 
 namespace drive_emulation
 {
@@ -20,13 +19,10 @@ struct pxc_group
     uint8_t node_map[256]; ///< node number to 1-based axis index, 0 = no axis
 };
 
-using logbook_function = uint32_t (*)(uint16_t number, uint32_t info, uint16_t severity, uint32_t zero,
-                                      const char* text);
-
 struct emulation
 {
     PXC_NcCfg* configuration; ///< null before the start and after the exit
-    logbook_function logger_wr_fct;
+    logbook_function* logger_wr_fct;
     const uint32_t* time_source; ///< us, updated before each cycle
     uint32_t (*time_stamp)();    ///< us, for measuring run times
     pxc_group* groups;

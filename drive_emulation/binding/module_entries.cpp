@@ -6,6 +6,7 @@
 #include "error_numbers.h"
 #include "logbook.h"
 #include "module_entry.h"
+#include "selectors.h"
 #include "symbols.h"
 
 namespace drive_emulation
@@ -14,11 +15,7 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint16_t emulation_type = 0xFFF0;
 constexpr uint16_t first_channel = 1;
-
-constexpr uint16_t ncalloc_pxc_cfg_kind = 0x8000;
-constexpr uint16_t any_node = 0xFFFF;
 
 PXC_NcCfg* accept(uint16_t status, PXC_NcCfg* record, const char* text)
 {
@@ -45,7 +42,7 @@ PXC_NcCfg* pxcCfgPtr(uint16_t type, uint16_t subtype)
     if (SystemGotSearch("ncalloc", &function, nullptr) == 0) {
         void* address = nullptr;
         const uint16_t status =
-            reinterpret_cast<allocator>(function)(ncalloc_pxc_cfg_kind, any_node, type, subtype, &address);
+            reinterpret_cast<allocator>(function)(ncalloc_network_kind, ncalloc_any, type, subtype, &address);
         return accept(status, static_cast<PXC_NcCfg*>(address),
                       "DrxPxc: Error when accessing DRX40MAN NcConfig");
     }
@@ -62,7 +59,7 @@ extern "C" int32_t DRX40PXC_init(int32_t phase)
 {
     if (phase != 1)
         return 0;
-    if (PXC_NcCfg* record = pxcCfgPtr(emulation_type, first_channel)) {
+    if (PXC_NcCfg* record = pxcCfgPtr(NCALLOC_PXC_CFG, first_channel)) {
         record->interface_version = pxc_interface_version;
         record->start = ncPxcStart;
     }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "drive_status.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
 
@@ -13,12 +14,12 @@ namespace drive_emulation
 /// Bits of the inputs, alike in the status word and in all masks.
 namespace input_bit
 {
-inline constexpr uint32_t reference_switch = 1;
-inline constexpr uint32_t positive_end = 2;
-inline constexpr uint32_t negative_end = 4;
-inline constexpr uint32_t trigger1 = 8;
-inline constexpr uint32_t trigger2 = 0x10;
-inline constexpr uint32_t drive_input = 0x20;
+inline constexpr uint32_t reference_switch = drive_status::REFERENCE_SWITCH;
+inline constexpr uint32_t positive_end = drive_status::POSITIVE_LIMIT;
+inline constexpr uint32_t negative_end = drive_status::NEGATIVE_LIMIT;
+inline constexpr uint32_t trigger1 = drive_status::TRIGGER1;
+inline constexpr uint32_t trigger2 = drive_status::TRIGGER2;
+inline constexpr uint32_t drive_input = drive_status::ENABLE_INPUT;
 } // namespace input_bit
 
 /// Times of the last edges, us of the position controller's time. Every edge changes its word.
