@@ -40,37 +40,15 @@ DRX40AXIS_typ& axis_of(const action_call& call) { return axis_structure(call.obj
 
 // --- groups of parameters
 
-struct group_row
-{
-    uint16_t subject;
-    uint16_t done; ///< offset of the byte that shows the group in the drive
-    uint16_t bit;
-};
-
-constexpr group_row groups[] = {
-    {ncLIMITS, offsetof(DRX40AXIS_typ, limits.init_done), group_init::limits},
-    {ncCONTROLLER, offsetof(DRX40AXIS_typ, controller.init_done), group_init::controller},
-    {ncENCODER_IF, offsetof(DRX40AXIS_typ, encoder.init_done), group_init::encoder},
-    {ncDIG_IN, offsetof(DRX40AXIS_typ, digital_inputs.init_done), group_init::digital_inputs},
-    {ncMOVE_STOP, offsetof(DRX40AXIS_typ, stop.init_done), group_init::stop},
-    {ncHOMING, offsetof(DRX40AXIS_typ, homing.init_done), group_init::homing},
-    {ncBASIS_MOVE, offsetof(DRX40AXIS_typ, basis_move.init_done), group_init::basis_move},
-};
-
-/// The drive will have other parameters: the group is not done until they are there.
-void clear_group(const action_call& call, uint16_t subject)
-{
-    const auto* row = std::find_if(std::begin(groups), std::end(groups),
-                                   [subject](const group_row& group) { return group.subject == subject; });
-    DRX40AXIS_typ& axis = axis_of(call);
-    axis.global_init_done = 0;
-    reinterpret_cast<uint8_t*>(&axis)[row->done] = 0;
-    call.object.group_init &= ~row->bit;
-}
-
 outcome write_group(const action_call& call)
 {
-    clear_group(call, call.subject);
+    clear_group(call.object, call.object.command_state);
+    return queue_command_now;
+}
+
+outcome write_controller_and_switch_on(const action_call& call)
+{
+    clear_group(call.object, command_state::controller);
     return queue_command_now;
 }
 
@@ -169,7 +147,7 @@ outcome start_homing(const action_call& call)
     if (is_axis(call.object))
         call.object.axis_record->homing_request = homing_request::accepted;
     if (call.action == ncINIT_AND_START) {
-        clear_group(call, ncHOMING);
+        clear_group(call.object, command_state::homing);
         call.object.command_substep = parameters_first;
     }
     return queue_command_now;
@@ -185,7 +163,7 @@ outcome start_move(const action_call& call)
     if (with_trigger)
         axis.trigger_stop.init_done = 0;
     if (call.action == ncINIT_AND_START)
-        clear_group(call, ncBASIS_MOVE);
+        clear_group(call.object, command_state::basis_move);
     if (with_trigger || call.action == ncINIT_AND_START)
         call.object.command_substep = parameters_first;
     call.object.command_argument = call.subject;
@@ -370,7 +348,8 @@ constexpr action_row rows[] = {
     {ncGLOBAL, ncSAVE, all_axes, command_state::global_save, save_parameters},
 
     {ncCONTROLLER, ncINIT, real_axes, command_state::controller, write_group},
-    {ncCONTROLLER, ncINIT_AND_SWITCH_ON, real_axes, command_state::controller_init_on, write_group},
+    {ncCONTROLLER, ncINIT_AND_SWITCH_ON, real_axes, command_state::controller_init_on,
+     write_controller_and_switch_on},
     {ncCONTROLLER, ncSWITCH_ON, real_axes, command_state::controller_command},
     {ncCONTROLLER, ncSWITCH_OFF, real_axes, command_state::controller_command},
     {ncCONTROLLER, ncCONTROLLER_SPECIAL, real_axes, command_state::controller_command},

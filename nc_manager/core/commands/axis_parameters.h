@@ -62,6 +62,9 @@ progress par_read_execute(drive_node& node, nc_object& object, parameter_list& l
 /// Notes that a group of parameters is in the drive.
 void mark_group(nc_object& object, uint16_t group_bit);
 
+/// The drive will have other parameters: the group that this command state sends is not done until they are there.
+void clear_group(nc_object& object, uint16_t state);
+
 // Builders of the group lists.
 void axlim_par_init(parameter_list& list, const nc_object& object);
 void controller_par_init(parameter_list& list, const nc_object& object);

@@ -387,6 +387,15 @@ void homing_par_init(parameter_list& list, const nc_object& object)
         add_writes(list, homing_of_axis, source_of(object));
 }
 
+void clear_group(nc_object& object, uint16_t state)
+{
+    const group& own = groups[state];
+    DRX40AXIS_typ& axis = axis_structure(object);
+    axis.global_init_done = 0;
+    reinterpret_cast<uint8_t*>(&axis)[own.done] = 0;
+    object.group_init &= ~own.bit;
+}
+
 progress cmd_init(drive_node& node, nc_object& object, on_error mode)
 {
     if (node.library_present)
