@@ -11,8 +11,6 @@ namespace nc_manager
 namespace
 {
 
-bool is_blank(char character) { return std::isspace(static_cast<unsigned char>(character)) != 0; }
-
 /// Room for the longest number that makes sense, with its terminator.
 struct number_text
 {
@@ -25,6 +23,8 @@ struct number_text
 };
 
 } // namespace
+
+bool is_blank(char character) { return std::isspace(static_cast<unsigned char>(character)) != 0; }
 
 void strcat_number_and_string(char* destination, size_t size, uint32_t number, const char* text)
 {

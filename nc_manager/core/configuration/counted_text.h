@@ -19,6 +19,8 @@ struct nc_xml_txt
 };
 static_assert(sizeof(nc_xml_txt) == 8);
 
+bool is_blank(char character);
+
 /// Appends the number and the text.
 void strcat_number_and_string(char* destination, size_t size, uint32_t number, const char* text);
 

@@ -10,8 +10,6 @@ namespace nc_manager
 namespace
 {
 
-bool is_blank(char character) { return std::isspace(static_cast<unsigned char>(character)) != 0; }
-
 void skip_blanks(nc_xml_scan& scan) { scan.pos = std::find_if_not(scan.pos, scan.end, is_blank); }
 
 /// The `/` of "</name>" or of "/>".
