@@ -30,4 +30,18 @@ transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_ar
     return transfer::failed;
 }
 
+bool idle_job_ended(const global_block& manager, nc_object& object, nc_err_rec& error, idle_job job,
+                    idle_argument a, idle_argument b, idle_argument c)
+{
+    if (object.command_step == idle_step::to_post) {
+        const uint16_t status = postIdleMessage(manager, job, a, b, c);
+        object.command_step = idle_step::posted;
+        if (status != 0) {
+            error = {0, error::idle_message_failed, status};
+            object.command_step = idle_step::done;
+        }
+    }
+    return object.command_step == idle_step::done;
+}
+
 } // namespace nc_manager

@@ -3,6 +3,7 @@
 #include "core/channels/channel_processing.h"
 #include "core/commands/cam_transfer.h"
 #include "core/commands/command_step.h"
+#include "core/commands/idle_job_step.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
@@ -143,16 +144,8 @@ void run_command(const global_block& manager, drive_node& node, nc_object& objec
 {
     if (!(object.command_flags & command_flag::requested))
         return;
-    if (object.command_step == idle_step::to_post) {
-        const uint16_t status =
-            postIdleMessage(manager, idle_job::module_command, &node, &object, object.user_structure);
-        object.command_step = idle_step::posted;
-        if (status != 0) {
-            command_of(object).error = {0, error::idle_message_failed, status};
-            object.command_step = idle_step::done;
-        }
-    }
-    if (object.command_step == idle_step::done)
+    if (idle_job_ended(manager, object, command_of(object).error, idle_job::module_command, &node, &object,
+                       object.user_structure))
         finish_command(object);
 }
 
@@ -210,13 +203,6 @@ void continue_upload(const global_block& manager, const drive_node& node, nc_obj
     command.word &= ~module_command_word::upload_pending;
 }
 
-void clear_trace_bits(parameter_slot& slot)
-{
-    constexpr uint8_t trace_bits = cyclic_command::trace_start | cyclic_command::trace_trigger;
-    slot.command_base &= ~trace_bits;
-    slot.output.request.command &= ~trace_bits;
-}
-
 void serve_command_word(global_block& manager, drive_node& node, nc_object& object)
 {
     uint16_t& word = command_of(object).word;
@@ -234,6 +220,13 @@ void serve_command_word(global_block& manager, drive_node& node, nc_object& obje
 }
 
 } // namespace
+
+void clear_trace_bits(parameter_slot& slot)
+{
+    constexpr uint8_t trace_bits = cyclic_command::trace_start | cyclic_command::trace_trigger;
+    slot.command_base &= ~trace_bits;
+    slot.output.request.command &= ~trace_bits;
+}
 
 void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requester, bool at_once)
 {

@@ -59,6 +59,9 @@ void release_hprio_block(nc_object& object);
 /// Starts a normal command of a module or trace object, which the idle task does. False = another one runs.
 bool start_command(const global_block& manager, nc_object& object, uint16_t state);
 
+/// The channel's frames no longer start or trigger its recorder.
+void clear_trace_bits(parameter_slot& slot);
+
 /// One cycle of the multi-axis traces.
 void mutrc_command_execute(global_block& manager);
 

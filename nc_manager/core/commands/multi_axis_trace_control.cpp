@@ -2,12 +2,11 @@
 
 #include "core/channels/channel_processing.h"
 #include "core/commands/command_step.h"
+#include "core/commands/idle_job_step.h"
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
-#include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "drive_status.h"
-#include "error_numbers.h"
 #include "network/trace/multi_axis_trace.h"
 
 namespace nc_manager
@@ -24,13 +23,7 @@ void set_bit(const nc_object& object, uint8_t bit)
     slot.output.request.command |= bit;
 }
 
-void clear_bits(const nc_object& object)
-{
-    constexpr uint8_t trace_bits = cyclic_command::trace_start | cyclic_command::trace_trigger;
-    parameter_slot& slot = slot_of_recorder(object);
-    slot.command_base &= ~trace_bits;
-    slot.output.request.command &= ~trace_bits;
-}
+void clear_bits(const nc_object& object) { clear_trace_bits(slot_of_recorder(object)); }
 
 template <typename Action>
 void for_each_recorder(const multi_axis_trace& trace, Action action)
@@ -96,15 +89,7 @@ void run_command(global_block& manager, nc_object& object, multi_axis_trace& tra
 {
     if (!(object.command_flags & command_flag::requested))
         return;
-    if (object.command_step == idle_step::to_post) {
-        const uint16_t status = postIdleMessage(manager, idle_job::multi_axis_trace_command, &object, &trace);
-        object.command_step = idle_step::posted;
-        if (status != 0) {
-            trace.error = {0, error::idle_message_failed, status};
-            object.command_step = idle_step::done;
-        }
-    }
-    if (object.command_step == idle_step::done)
+    if (idle_job_ended(manager, object, trace.error, idle_job::multi_axis_trace_command, &object, &trace))
         finish_command(manager, object, trace);
 }
 
