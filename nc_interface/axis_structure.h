@@ -25,6 +25,22 @@ inline constexpr uint8_t position = 1; ///< start value
 inline constexpr uint8_t u_f = 7;
 } // namespace controller_mode
 
+/// axis_homing.mode (P156): the drive's homing methods.
+namespace homing_mode
+{
+inline constexpr uint8_t direct = 0;           ///< at once, or at the next reference pulse
+inline constexpr uint8_t reference_switch = 1; ///< at the edge of one side
+inline constexpr uint8_t any_edge = 2;         ///< of the reference switch
+inline constexpr uint8_t end_switch = 4;
+inline constexpr uint8_t absolute_encoder = 5; ///< the position is an offset to that of the encoder
+inline constexpr uint8_t distance_coded = 7;
+inline constexpr uint8_t restore_position = 9;
+inline constexpr uint8_t block = 10;
+inline constexpr uint8_t absolute_encoder_in_range = 133; ///< brings the position between the software ends
+inline constexpr uint8_t distance_coded_in_range = 135;
+inline constexpr uint8_t abort = 255; ///< only encoder 2
+} // namespace homing_mode
+
 /// Values of axis_movement that are neither a subject nor an action.
 namespace movement
 {

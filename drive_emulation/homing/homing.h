@@ -6,28 +6,13 @@
 #include <cstdint>
 #include <span>
 
+#include "axis_structure.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
 #include "position.h"
 
 namespace drive_emulation
 {
-
-/// Parameter 156.
-namespace homing_mode
-{
-inline constexpr uint32_t direct = 0;           ///< at once, or at the next reference pulse
-inline constexpr uint32_t reference_switch = 1; ///< at the edge of one side
-inline constexpr uint32_t any_edge = 2;         ///< of the reference switch
-inline constexpr uint32_t end_switch = 4;
-inline constexpr uint32_t absolute_encoder = 5;
-inline constexpr uint32_t distance_coded = 7;
-inline constexpr uint32_t restore_position = 9;
-inline constexpr uint32_t block = 10;
-inline constexpr uint32_t absolute_encoder_in_range = 133; ///< brings the position between the software ends
-inline constexpr uint32_t distance_coded_in_range = 135;
-inline constexpr uint32_t abort = 255; ///< only encoder 2
-} // namespace homing_mode
 
 /// Bits of parameter 157.
 namespace homing_control

@@ -40,10 +40,10 @@ struct Drive
     void start() { counted_from = way - place(); }
     void home(axis_homing& homing)
     {
-        constexpr uint8_t absolute_encoder = 5;
-        if (homing.mode == absolute_encoder)
+        if (homing.mode == homing_mode::absolute_encoder)
             start();
-        offset = homing.mode == absolute_encoder ? homing.position : homing.position - absolute();
+        offset =
+            homing.mode == homing_mode::absolute_encoder ? homing.position : homing.position - absolute();
         homing.offset = offset;
     }
     EncoderData data() const

@@ -39,10 +39,9 @@ struct Encoder
     }
     void home(int32_t value, uint8_t mode)
     {
-        constexpr uint8_t absolute_encoder = 5;
-        if (mode == absolute_encoder)
+        if (mode == homing_mode::absolute_encoder)
             start();
-        offset = mode == absolute_encoder ? value : value - int32_t(way - counted_from);
+        offset = mode == homing_mode::absolute_encoder ? value : value - int32_t(way - counted_from);
         homed = true;
     }
     std::string position_data() const

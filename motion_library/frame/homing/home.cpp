@@ -5,6 +5,9 @@
 #include "drive_status.h"
 #include "parameter_ids.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace motion_library
 {
 
@@ -64,9 +67,9 @@ Step select_mode(Home& home)
     if (home.stopped(step))
         return step;
     const uint8_t mode = home.block.ModeLatch;
-    if (mode == homing_mode::set_position)
+    if (mode == home_mode::set_position)
         return home.go(setting_position);
-    if (mode == homing_mode::restore)
+    if (mode == home_mode::restore)
         return begin_restore(home);
     if (!write_homing_mode(home.object(), home.axis(), mode))
         return home.fail(error::input_parameter_invalid);
@@ -76,10 +79,12 @@ Step select_mode(Home& home)
 // ---- The drive homes the axis
 
 /// What the drive can do without its controller.
-bool needs_controller(uint8_t mode_code)
+bool needs_controller(uint8_t drive_mode)
 {
-    return mode_code != homing_code::direct && mode_code != homing_code::set_offset && mode_code != 7 &&
-           mode_code != 133 && mode_code != 135;
+    constexpr uint8_t without[] = {homing_mode::direct, homing_mode::absolute_encoder,
+                                   homing_mode::absolute_encoder_in_range, homing_mode::distance_coded,
+                                   homing_mode::distance_coded_in_range};
+    return std::ranges::find(without, drive_mode) == std::end(without);
 }
 
 Step start(Home& home)
@@ -89,7 +94,7 @@ Step start(Home& home)
         return step;
     DRX40AXIS_typ& axis = home.axis();
     const uint8_t mode = home.block.ModeLatch;
-    if (is_virtual(axis) && mode > homing_mode::direct && mode != homing_mode::as_it_is)
+    if (is_virtual(axis) && mode > home_mode::direct && mode != home_mode::as_it_is)
         return home.fail(error::input_parameter_invalid);
     if (is_real(axis) && axis.controller.on == 0 && needs_controller(axis.homing.mode))
         return home.fail(error::controller_off);
@@ -100,7 +105,7 @@ Step start(Home& home)
     if (home.object().axisState > state_standstill) // another block was faster
         return home.fail(error::movement_not_allowed);
     uint16_t action = start_as_it_is;
-    if (mode != homing_mode::as_it_is) {
+    if (mode != home_mode::as_it_is) {
         axis.homing.position = home.block.DrivePosition;
         action = ncSTART;
     }

@@ -74,7 +74,7 @@ struct HomeEncoder : BlockCall<MC_KQ_HomeDrxEncoder_typ>
     const EncoderParameters& parameters() const { return encoder_parameters[block.EncoderIndex]; }
     uint8_t drive() const { return axis().hw_info.drive_type; }
 
-    bool restores() const { return block.ModeLatch == homing_mode::restore; }
+    bool restores() const { return block.ModeLatch == home_mode::restore; }
     bool has_record() const { return block.EncoderIndex != virtual_encoder && encoder().record != nullptr; }
     bool simulated() const { return axis().simulation.mode != 0; }
     bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
@@ -113,10 +113,10 @@ struct EncoderHoming
 };
 
 constexpr EncoderHoming encoder_homings[] = {
-    {1, homing_code::direct, 0},
-    {5, homing_code::direct, with_reference_pulse},
-    {4, homing_code::set_offset, 0},
-    {homing_mode::restore, homing_code::set_offset, 0},
+    {1, homing_mode::direct, 0},
+    {5, homing_mode::direct, with_reference_pulse},
+    {4, homing_mode::absolute_encoder, 0},
+    {home_mode::restore, homing_mode::absolute_encoder, 0},
 };
 
 /// 0 or an error.
@@ -141,7 +141,7 @@ uint16_t take_inputs(HomeEncoder& home)
         if (!home.has_record() || home.encoder().valid == 0)
             return error::permanent_variable_invalid;
         if (home.simulated())
-            block.ModeCode = homing_code::direct;
+            block.ModeCode = homing_mode::direct;
     }
     return 0;
 }
@@ -254,7 +254,8 @@ int32_t commanded_position(const HomeEncoder& home)
 {
     if (home.restores() && home.simulated())
         return static_cast<int32_t>(home.encoder().endlessPosition);
-    return home.block.ModeCode == homing_code::set_offset ? home.block.OffsetLatch : home.block.DrivePosition;
+    return home.block.ModeCode == homing_mode::absolute_encoder ? home.block.OffsetLatch
+                                                                : home.block.DrivePosition;
 }
 
 Step start(HomeEncoder& home)

@@ -111,7 +111,7 @@ Step restore(Home& home)
     if (!lock)
         return Step::wait;
     axis.homing.position = home.object().endless.lastRefOffset;
-    set_homing_method(axis, has_encoder(axis) ? homing_code::set_offset : homing_code::direct);
+    set_homing_method(axis, has_encoder(axis) ? homing_mode::absolute_encoder : homing_mode::direct);
     if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
     return home.go(homing);

@@ -64,7 +64,7 @@ struct Home : BlockCall<MC_Home_typ>
     }
     void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
 
-    bool restores() const { return block.ModeLatch == homing_mode::restore; }
+    bool restores() const { return block.ModeLatch == home_mode::restore; }
     bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
 
     /// The begin hook follows the position of an axis that is homed, however the block ends.

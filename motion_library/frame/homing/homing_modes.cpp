@@ -15,37 +15,46 @@ constexpr uint8_t unchanged = 255;
 
 constexpr struct
 {
-    uint8_t mode;
-    uint8_t code;
+    uint8_t mode; ///< `HomingMode`
+    uint8_t drive_mode;
     uint8_t flag;
 } homing_methods[] = {
-    {1, 0, 0},          {2, 2, 0},   {3, 4, 0}, {4, 5, 0},    {5, 0, 1},
-    {6, 133, 0},        {8, 1, 0},   {9, 7, 1}, {10, 135, 1}, {12, unchanged, unchanged},
-    {13, 9, unchanged}, {14, 10, 1},
+    {1, homing_mode::direct, 0},
+    {2, homing_mode::any_edge, 0},
+    {3, homing_mode::end_switch, 0},
+    {4, homing_mode::absolute_encoder, 0},
+    {5, homing_mode::direct, 1},
+    {6, homing_mode::absolute_encoder_in_range, 0},
+    {8, homing_mode::reference_switch, 0},
+    {9, homing_mode::distance_coded, 1},
+    {10, homing_mode::distance_coded_in_range, 1},
+    {12, unchanged, unchanged},
+    {13, homing_mode::restore_position, unchanged},
+    {14, homing_mode::block, 1},
 };
 
 } // namespace
 
-void set_homing_method(DRX40AXIS_typ& axis, uint8_t code)
+void set_homing_method(DRX40AXIS_typ& axis, uint8_t drive_mode)
 {
-    axis.homing.mode = code;
+    axis.homing.mode = drive_mode;
     axis.homing.mode_flag[3] = 0;
 }
 
 bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)
 {
-    uint8_t& code = axis.homing.mode;
+    uint8_t& drive_mode = axis.homing.mode;
     uint8_t& flag = axis.homing.mode_flag[3];
-    if (mode == homing_mode::from_axis_structure) {
-        code = object.endless.homingModeDefault;
+    if (mode == home_mode::from_axis_structure) {
+        drive_mode = object.endless.homingModeDefault;
         flag = object.endless.homingFlagDefault;
         return true;
     }
     const auto method = std::ranges::find(homing_methods, mode, [](const auto& row) { return row.mode; });
     if (method == std::end(homing_methods))
         return false;
-    if (method->code != unchanged)
-        code = method->code;
+    if (method->drive_mode != unchanged)
+        drive_mode = method->drive_mode;
     if (method->flag != unchanged)
         flag = method->flag;
     return true;
