@@ -303,9 +303,7 @@ uint32_t refresh_time(const HomeEncoder& home)
     const McObj& object = home.object();
     const uint8_t task_class =
         object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
-    const uint32_t task_cycle =
-        task_class == 0 ? p_nc_list->nc_cycle_us : p_nc_list->task_class[task_class - 1].cycle_us;
-    return std::max(object.netCycleUs, task_cycle) * cyclic.cycleDivider * cyclic.recordsInUse;
+    return std::max(object.netCycleUs, cycle_time_of(task_class)) * cyclic.cycleDivider * cyclic.recordsInUse;
 }
 
 /// The bit may still be that of the last homing.
