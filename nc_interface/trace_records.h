@@ -49,6 +49,16 @@ inline constexpr uint16_t below_window = 50;
 inline constexpr uint16_t at_entry = 4; ///< added to each of the four window events
 } // namespace trace_trigger
 
+/// Values of the parameter "trace command": what a drive's recorder does.
+namespace recorder_command
+{
+inline constexpr uint16_t start = 260;
+inline constexpr uint16_t stop = 261;
+inline constexpr uint16_t start_with_frame = 280; ///< triggers by itself
+/// The condition only shows its bit in the status word; the frame's trigger bit starts the recording.
+inline constexpr uint16_t start_and_trigger_with_frame = 289;
+} // namespace recorder_command
+
 /// One recorded parameter of a multi-axis trace.
 struct mutrc_channel
 {

@@ -1,5 +1,6 @@
 #include "brake/holding_brake.h"
 
+#include "actions.h"
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -69,8 +70,8 @@ bool chk_brake_cmd(const pxc_axis& axis)
 
 void brak_wr_cmd_brake(pxc_axis& axis, const parid_frame* frame)
 {
-    constexpr uint32_t engage = 258;
-    constexpr uint32_t release = 259;
+    constexpr uint32_t engage = ncSWITCH_ON;
+    constexpr uint32_t release = ncSWITCH_OFF;
     if (frame->u4() != engage && frame->u4() != release) {
         write_error_resp(error::value_not_allowed);
         return;

@@ -1,5 +1,6 @@
 // Commands that switch the controller on and off.
 
+#include "actions.h"
 #include "axis_state.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
@@ -11,13 +12,7 @@ namespace drive_emulation
 namespace
 {
 
-/// Values of the controller command.
-namespace command
-{
-constexpr uint32_t on = 258;
-constexpr uint32_t off = 259;
-constexpr uint32_t take_actual_position = 279;
-} // namespace command
+constexpr uint32_t take_actual_position_command = ncCONTROLLER_SPECIAL;
 
 /// True and an error response when the controller must not be switched on.
 bool check_controller_cmd_on(pxc_axis& axis)
@@ -63,12 +58,12 @@ void set_position_from_actual(pxc_axis& axis)
 void lreg_wr_cmd_controller(pxc_axis& axis, const parid_frame* frame)
 {
     switch (frame->u4()) {
-    case command::on: return controller_on(axis);
-    case command::off:
+    case ncSWITCH_ON: return controller_on(axis);
+    case ncSWITCH_OFF:
         if (!check_controller_cmd_off(axis))
             lreg_controller_off(axis);
         return;
-    case command::take_actual_position: return set_position_from_actual(axis);
+    case take_actual_position_command: return set_position_from_actual(axis);
     default: write_error_resp(error::value_not_allowed);
     }
 }

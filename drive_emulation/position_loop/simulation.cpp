@@ -1,5 +1,6 @@
 #include "position_loop/simulation.h"
 
+#include "actions.h"
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -10,14 +11,9 @@ namespace drive_emulation
 namespace
 {
 
-/// Values of the simulation command.
-namespace command
-{
+/// Values of the simulation command besides on and off.
 constexpr uint32_t permanent1 = 1;
 constexpr uint32_t permanent2 = 2;
-constexpr uint32_t on = 258;
-constexpr uint32_t off = 259;
-} // namespace command
 
 void leave_simulation(pxc_axis& axis)
 {
@@ -48,19 +44,19 @@ void lreg_wr_cmd_simulation(pxc_axis& axis, const parid_frame* frame)
 {
     simulation_state& simulation = axis.simulation;
     switch (frame->u4()) {
-    case command::permanent1:
-    case command::permanent2:
+    case permanent1:
+    case permanent2:
         simulation.permanent = frame->u4();
         enter_simulation(axis);
         break;
-    case command::on:
+    case ncSWITCH_ON:
         if (simulation.permanent != 0 || simulation.active)
             break;
         enter_simulation(axis);
         axis.general_status |= general_status::SIMULATION;
         axis.status_bits |= drive_status::SIMULATION_ON;
         break;
-    case command::off:
+    case ncSWITCH_OFF:
         if (simulation.permanent == 0 && simulation.active)
             leave_simulation(axis);
         break;

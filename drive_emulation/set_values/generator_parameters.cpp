@@ -12,7 +12,6 @@ namespace drive_emulation
 namespace
 {
 
-constexpr uint32_t last_sw_end_mode = 3;
 constexpr uint32_t last_parameter_set = 4;
 constexpr uint32_t first_move_configuration = 2;
 constexpr uint32_t longest_event_stop_time = 200000; // us
@@ -53,7 +52,7 @@ void sgen_wr_stop_t_jolt(pxc_axis& axis, const parid_frame* frame)
 void sgen_wr_sgen_sw_end_ignore(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_wr_move_active(axis))
-        store_code(axis, frame, last_sw_end_mode);
+        store_code(axis, frame, sw_end_mode::last);
 }
 
 void sgen_wr_limit_switch_ignore(pxc_axis& axis, const parid_frame* frame) { store_code(axis, frame, 1); }

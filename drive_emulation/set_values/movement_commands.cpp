@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "actions.h"
 #include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -14,9 +15,6 @@ namespace drive_emulation
 
 namespace
 {
-
-constexpr uint32_t start_command = 260;
-constexpr int32_t no_override = 10000;
 
 // --- Positioning ---
 
@@ -184,7 +182,7 @@ bool check_unlimited(const set_value_generator& generator)
 
 void sgen_wr_cmd_pctrl_cyc_set(pxc_axis& axis, const parid_frame* frame)
 {
-    if (frame->u4() != start_command)
+    if (frame->u4() != ncSTART)
         write_error_resp(error::value_not_allowed);
     else if (!check_wr_move_active(axis) && !check_unlimited(axis.generator) && !check_start_state(axis))
         follow_cyclic_set_position(axis);

@@ -13,7 +13,6 @@ namespace
 {
 
 constexpr int32_t highest_override = 20000;
-constexpr float override_scale = 10000.0F;
 constexpr float slow = 0.1F; ///< units/s; slower movements need no way to brake
 constexpr uint32_t cycles_without_target_acceleration = 2;
 
@@ -192,7 +191,7 @@ bool set_v_override_f(spf_rec& record, uint32_t raw)
 {
     if (raw > highest_override)
         return refuse(error::value_not_allowed);
-    const float factor = static_cast<float>(raw) / override_scale;
+    const float factor = static_cast<float>(raw) / no_override;
     if (runs_on_parameters(record)) {
         if (record.override_check && is_limited(record) && speeds_exceed_limits(record, factor))
             return refuse(error::move_exceeds_speed_limit);
@@ -207,7 +206,7 @@ bool set_a_override_f(spf_rec& record, uint32_t raw)
 {
     if (raw == 0 || raw > highest_override)
         return refuse(error::value_not_allowed);
-    const float factor = static_cast<float>(raw) / override_scale;
+    const float factor = static_cast<float>(raw) / no_override;
     if (runs_on_parameters(record)) {
         if (record.override_check && is_limited(record) && accelerations_exceed_limits(record, factor))
             return refuse(error::move_exceeds_acceleration_limit);

@@ -20,7 +20,6 @@ constexpr float standstill_speed = 0.1F;   ///< units/s
 constexpr float default_speed = 200000.0F; ///< units/s
 constexpr float default_acceleration = 500000.0F;
 constexpr int32_t default_sw_end = 2000000000;
-constexpr int32_t no_override = 10000;
 constexpr int32_t longest_period = 0x3FFFFFFF;
 
 /// What a movement wants in this cycle: a speed, and how much the speed may change on the way there.

@@ -51,7 +51,11 @@ namespace sw_end_mode
 {
 inline constexpr int32_t passes_ends = 1;
 inline constexpr int32_t stays_at_end = 2;
+inline constexpr uint32_t last = 3;
 } // namespace sw_end_mode
+
+/// 100 % of the parameters.
+inline constexpr int32_t no_override = 10000;
 
 /// Starts a movement when a parameter becomes non-zero.
 struct event_start

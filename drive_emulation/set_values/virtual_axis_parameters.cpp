@@ -17,7 +17,6 @@ namespace
 {
 
 constexpr float highest_acceleration = 1e30F;
-constexpr uint32_t last_sw_end_mode = 3;
 constexpr uint32_t last_stop_configuration = 3;
 
 bool check_wr_move_active_vax1(const pxc_axis& axis)
@@ -46,7 +45,7 @@ void vax1_wr_sgen_sw_end_ignore(pxc_axis& axis, const parid_frame* frame)
         return;
     const uint32_t mode = frame->u4();
     const bool passes = (mode & sw_end_mode::passes_ends) != 0;
-    if (mode > last_sw_end_mode || (!axis.virtual_axis.profile.limits_apply && !passes))
+    if (mode > sw_end_mode::last || (!axis.virtual_axis.profile.limits_apply && !passes))
         write_error_resp(error::value_not_allowed);
     else
         store(axis, frame);

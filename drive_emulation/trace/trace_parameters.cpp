@@ -9,15 +9,6 @@ namespace drive_emulation
 namespace
 {
 
-namespace command
-{
-constexpr uint32_t start = 260;
-constexpr uint32_t stop = 261;
-constexpr uint32_t start_with_frame = 280;
-constexpr uint32_t arm =
-    289; ///< starts with the frame; the condition shows its bit, the frame's trigger bit records
-} // namespace command
-
 constexpr uint16_t first_address_channel = 0xFFDC; ///< stands for the parameter number of an address
 constexpr uint32_t last_data_type = 8;
 
@@ -196,16 +187,17 @@ void trac_wr_max_datlen(pxc_axis&, const parid_frame*) { write_error_resp(error:
 void trac_wr_cmd(pxc_axis& axis, const parid_frame* frame)
 {
     switch (frame->u4()) {
-    case command::stop: stop_trace(axis); return;
-    case command::start:
-    case command::start_with_frame:
-    case command::arm: break;
+    case recorder_command::stop: stop_trace(axis); return;
+    case recorder_command::start:
+    case recorder_command::start_with_frame:
+    case recorder_command::start_and_trigger_with_frame: break;
     default: write_error_resp(error::value_not_allowed); return;
     }
     if (axis.trace.status != trace_status::idle)
         write_error_resp(error::trace_start_while_recording);
     else
-        start_trace(axis, frame->u4() != command::start, frame->u4() == command::arm);
+        start_trace(axis, frame->u4() != recorder_command::start,
+                    frame->u4() == recorder_command::start_and_trigger_with_frame);
 }
 
 // --- Upload ---

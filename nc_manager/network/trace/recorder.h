@@ -6,20 +6,12 @@
 #include "core/commands/command_step.h"
 #include "core/state/manager_records.h"
 #include "module_object.h"
+#include "trace_records.h"
 
 #include <cstdint>
 
 namespace nc_manager
 {
-
-/// Values of the parameter "trace command".
-namespace recorder_command
-{
-inline constexpr uint16_t start = 260;
-inline constexpr uint16_t stop = 261;
-inline constexpr uint16_t start_with_frame = 280; ///< triggers by itself
-inline constexpr uint16_t start_and_trigger_with_frame = 289;
-} // namespace recorder_command
 
 /// Status of a recorder, of a module object and of a multi-axis trace: from 2 on it is at work.
 namespace recorder_status
