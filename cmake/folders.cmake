@@ -5,10 +5,6 @@
 # All sources below the current folder, which is also their include root; the libraries are what they may include.
 function(folder_objects name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
-    if(NOT sources)
-        file(WRITE ${CMAKE_CURRENT_BINARY_DIR}/empty.cpp "")
-        set(sources ${CMAKE_CURRENT_BINARY_DIR}/empty.cpp)
-    endif()
     add_library(${name} OBJECT ${sources})
     target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR})
     target_link_libraries(${name} PUBLIC ${ARGN})
