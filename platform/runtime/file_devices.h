@@ -2,7 +2,6 @@
 /// else reads or writes files go through this table, so no name leads out of its device.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <string>
@@ -56,9 +55,6 @@ public:
     Files* find(const char* name);
     /// The host's path; 7201, or 7202 for a name that leaves the device.
     Status path(const char* device, const char* name, std::filesystem::path& out);
-
-    /// How often each file call answers that it is busy before it does its work.
-    int busy_answers = 1;
 
 private:
     std::map<std::string, Files> devices_;

@@ -59,24 +59,16 @@ private:
 OpenThings<OpenFile> open_files;
 OpenThings<OpenDirectory> open_directories;
 
-/// Records whose call has been answered "busy", with the number of such answers still to come.
-std::map<const void*, int> busy_calls;
-
-/// One step of a file call: the first ones answer "busy", the last one does the work.
+/// One step of a file call: the first one answers "busy", the second one does the work.
 template <class Call, class Work>
 void step(Call* call, Work work)
 {
     if (call->enable == 0)
         return;
-    int& busy_answers = busy_calls.try_emplace(call, stores().files.busy_answers).first->second;
-    if (call->status != status::file_call_busy)
-        busy_answers = stores().files.busy_answers;
-    if (busy_answers-- > 0) {
+    if (call->status == status::file_call_busy)
+        call->status = static_cast<uint16_t>(work());
+    else
         call->status = status::file_call_busy;
-        return;
-    }
-    busy_calls.erase(call);
-    call->status = static_cast<uint16_t>(work());
 }
 
 Status open(const char* device, const std::filesystem::path& path, const char* mode, uint32_t& ident)

@@ -83,9 +83,8 @@ void ERRxfatal(uint32_t number, uint32_t, const char* text)
     end_run(text != nullptr ? text : "fatal error " + std::to_string(number));
 }
 
-Status UserLogEvent(uint32_t, uint32_t event, uint32_t, uint32_t)
+Status UserLogEvent(uint32_t, uint32_t, uint32_t, uint32_t)
 {
     PLATFORM_CALL(UserLogEvent);
-    stores().logbook.enter_user_event(event);
     return status::done;
 }

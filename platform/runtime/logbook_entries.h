@@ -18,7 +18,7 @@ struct LogEntry
     uint16_t severity;
     std::string text;
 
-    /// "10561 (1) information DRX40MAN: ..." in one line.
+    /// "10561 (1) information: DRX40MAN ..."
     std::string line() const;
 };
 
@@ -35,14 +35,10 @@ public:
     /// Called with each new entry; must not call the platform.
     void watch(std::function<void(const LogEntry&)> watcher) { watcher_ = std::move(watcher); }
 
-    const std::vector<uint32_t>& user_events() const { return user_events_; }
-
     void enter(uint32_t number, uint32_t info, uint16_t severity, const char* text);
-    void enter_user_event(uint32_t event) { user_events_.push_back(event); }
 
 private:
     std::vector<LogEntry> entries_;
-    std::vector<uint32_t> user_events_;
     std::function<void(const LogEntry&)> watcher_;
 };
 
