@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "runtime/complaints.h"
+#include "runtime/guard_bytes.h"
 #include "runtime/memory_blocks.h"
 #include "runtime/platform_call.h"
 #include "runtime/scheduler.h"
@@ -16,8 +17,6 @@ namespace
 
 constexpr uint8_t fresh_fill = 0xCD;
 constexpr uint8_t freed_fill = 0xDD;
-constexpr uint8_t guard_fill = 0xA5;
-constexpr uint32_t guard_size = 16;
 constexpr uint32_t alignment = 16;
 constexpr uint32_t largest_block = 0x40000000;
 
@@ -73,16 +72,10 @@ void* allocate(uint32_t size, Placement placement, uint8_t fill)
     return start_of(header);
 }
 
-bool guard_is_whole(BlockHeader* header)
-{
-    const uint8_t* guard = start_of(header) + header->size;
-    const uint8_t* end = start_of(header) + header->rounded_size + guard_size;
-    return std::all_of(guard, end, [](uint8_t byte) { return byte == guard_fill; });
-}
-
 void check_guard(BlockHeader* header)
 {
-    if (!guard_is_whole(header))
+    const uint8_t* start = start_of(header);
+    if (!guard_is_whole(start + header->size, start + header->rounded_size + guard_size))
         complain("wrote behind a block of %u bytes, made by %s", header->size, header->task);
 }
 
@@ -174,10 +167,8 @@ void* tlsf_calloc(uint32_t count, uint32_t size)
 void* tlsf_realloc(void* address, uint32_t size)
 {
     PLATFORM_CALL(tlsf_realloc);
-    if (address == nullptr)
-        return allocate(size, Placement::heap, fresh_fill);
     void* moved = allocate(size, Placement::heap, fresh_fill);
-    if (moved != nullptr) {
+    if (moved != nullptr && address != nullptr) {
         std::memcpy(moved, address, std::min(size, header_of(address)->size));
         release(address, 0);
     }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "runtime/complaints.h"
+#include "runtime/guard_bytes.h"
 #include "runtime/platform_call.h"
 #include "runtime/stores.h"
 #include "variables.h"
@@ -13,8 +14,6 @@ namespace platform
 namespace
 {
 
-constexpr uint32_t guard_size = 16;
-constexpr uint8_t guard_fill = 0xA5;
 constexpr uint32_t alignment = 16;
 
 } // namespace
@@ -55,7 +54,7 @@ void ProcessVariables::check() const
 {
     for (const Variable& variable : variables_) {
         const uint8_t* guard = variable.address + variable.length;
-        if (!std::all_of(guard, guard + guard_size, [](uint8_t byte) { return byte == guard_fill; }))
+        if (!guard_is_whole(guard, guard + guard_size))
             complain("wrote behind the variable %s", variable.name.c_str());
     }
 }
