@@ -1,7 +1,6 @@
 #include "runtime/module_image.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "clock_and_text.h"
 
@@ -10,10 +9,8 @@ namespace platform
 namespace
 {
 
-// Places in the header; its numbers are big-endian.
-constexpr uint32_t kind_at = 2;
+// Further places in the header; its numbers are big-endian.
 constexpr uint32_t packed_name_at = 4;
-constexpr uint32_t section_count_at = 13;
 constexpr uint32_t size_at = 14;
 constexpr uint32_t section_starts_at = 32;
 

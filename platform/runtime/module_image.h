@@ -13,6 +13,10 @@ namespace platform
 inline constexpr uint8_t data_module_kind = 'F';
 inline constexpr uint8_t program_kind = 'P';
 
+// Places in the header of an image.
+inline constexpr uint32_t kind_at = 2;
+inline constexpr uint32_t section_count_at = 13;
+
 struct ModuleImage
 {
     std::string name; ///< at most 10 characters
@@ -36,9 +40,9 @@ public:
     explicit ImageReader(const void* image) : image_(static_cast<const uint8_t*>(image)) {}
 
     bool valid() const;
-    uint8_t kind() const { return image_[2]; }
+    uint8_t kind() const { return image_[kind_at]; }
     uint32_t size() const;
-    uint32_t section_count() const { return image_[13]; }
+    uint32_t section_count() const { return image_[section_count_at]; }
     /// False when the image has no such section or its place makes no sense.
     bool section(uint32_t number, uint32_t& start, uint32_t& length) const;
     /// From the module's information, 0 when it cannot be read.

@@ -11,7 +11,7 @@ namespace
 {
 
 constexpr uint32_t program_header_size = 88;
-constexpr uint32_t section_count_at = 13;
+constexpr uint32_t description_at = 48; ///< in it: section 0
 
 bool has_image(const ModuleTable::Entry& entry) { return entry.image != nullptr; }
 
@@ -74,7 +74,8 @@ uint32_t ModuleTable::add_program(const ModuleDescription& description, const vo
                           description.extra + description.extraCount);
     header[section_count_at] = static_cast<char>(entry.sections.size());
     entry.image = keep(header);
-    entry.sections[0] = {static_cast<uint8_t*>(entry.image) + 48, program_header_size - 48};
+    entry.sections[0] = {static_cast<uint8_t*>(entry.image) + description_at,
+                         program_header_size - description_at};
     entry.object = description.object;
     entry.object_sections.assign(description.object, description.object + description.objectCount);
     return entry.handle;
