@@ -11,8 +11,6 @@ namespace KQ::Core
 namespace
 {
 
-constexpr uint16_t simulated_target = 3;
-
 /// NULL until the controller has published its record.
 const SystemGlobals* _GetSysGlobalsPtr()
 {
@@ -25,7 +23,7 @@ const SystemGlobals* _GetSysGlobalsPtr()
 bool _IsHxSim_legacy()
 {
     const SystemGlobals* globals = _GetSysGlobalsPtr();
-    return globals && globals->targetKind == simulated_target;
+    return globals && globals->targetKind == platform::simulated_target;
 }
 
 bool _IsHxSim_resolve();

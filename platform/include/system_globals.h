@@ -6,11 +6,16 @@
 
 #include "status_numbers.h"
 
+namespace platform
+{
+inline constexpr uint16_t simulated_target = 3; ///< `SystemGlobals::targetKind`
+}
+
 struct SystemGlobals
 {
     char version[4]; ///< "A460", not terminated
     uint8_t reserved_4[10];
-    uint16_t targetKind; ///< 3 = simulated hardware
+    uint16_t targetKind; ///< `platform::simulated_target` or another
     uint32_t ncElements; ///< address of the first element of the NC list, 0 = empty
     uint8_t reserved_20;
     uint8_t serviceMode;

@@ -4,8 +4,6 @@
 #include "symbols.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 #include <dlfcn.h>
 #include <map>
 #include <string_view>
@@ -14,8 +12,6 @@ using namespace platform;
 
 namespace
 {
-
-constexpr uint16_t simulated_target = 3;
 
 /// Found under their own name.
 constexpr std::string_view library_functions[] = {
