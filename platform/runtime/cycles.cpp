@@ -26,6 +26,13 @@ void TaskClasses::configure(int task_class, uint32_t cycle, uint32_t tolerance)
     classes_[task_class].tolerance = tolerance;
 }
 
+const char* TaskClasses::name(int task_class) const
+{
+    static constexpr const char* names[highest] = {"Cyclic #1", "Cyclic #2", "Cyclic #3", "Cyclic #4",
+                                                   "Cyclic #5", "Cyclic #6", "Cyclic #7", "Cyclic #8"};
+    return configured(task_class) ? names[task_class - 1] : nullptr;
+}
+
 uint32_t TaskClasses::cycle(int task_class) const
 {
     return task_class >= 1 && task_class <= highest ? classes_[task_class].cycle : 0;
@@ -44,8 +51,7 @@ void TaskClasses::start()
         if (!starting.cycle)
             continue;
         starting.next_start = kernel.now() + starting.cycle;
-        const std::string name = "Cyclic #" + std::to_string(number);
-        kernel.create_task(name.c_str(), priority_of(number), false, run_class, &starting, &starting.task);
+        kernel.create_task(name(number), priority_of(number), false, run_class, &starting, &starting.task);
     }
 }
 

@@ -6,7 +6,6 @@
 #include "scheduler.h"
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -43,6 +42,8 @@ public:
     bool configured(int task_class) const { return cycle(task_class) != 0; }
     uint32_t cycle(int task_class) const;
     uint32_t tolerance(int task_class) const;
+    /// "Cyclic #1", also the name of its task; NULL = not configured.
+    const char* name(int task_class) const;
 
     void start();
     /// Lets the cycles in progress end. The caller must not be one of them.

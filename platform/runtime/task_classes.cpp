@@ -5,21 +5,12 @@
 #include "cycles.h"
 #include "platform_call.h"
 
-#include <cstdio>
 #include <cstring>
 
 using namespace platform;
 
 namespace
 {
-
-const char* name_of(uint32_t task_class)
-{
-    static const char* const names[TaskClasses::highest] = {"Cyclic #1", "Cyclic #2", "Cyclic #3",
-                                                            "Cyclic #4", "Cyclic #5", "Cyclic #6",
-                                                            "Cyclic #7", "Cyclic #8"};
-    return task_classes.configured(int(task_class)) ? names[task_class - 1] : nullptr;
-}
 
 uint32_t create_dynamic_program(void (*program)(void*), void* argument, uint32_t task_class, const char* name)
 {
@@ -105,7 +96,7 @@ Status cypDeleteDynamicProg(uint32_t handle)
 const char* TcNo2Name(uint32_t taskClass, char* buffer32)
 {
     PLATFORM_CALL(TcNo2Name);
-    const char* name = name_of(taskClass);
+    const char* name = task_classes.name(int(taskClass));
     if (!name)
         return nullptr;
     return buffer32 ? std::strcpy(buffer32, name) : name;
@@ -114,9 +105,9 @@ const char* TcNo2Name(uint32_t taskClass, char* buffer32)
 uint32_t TcGetHandle(const char* name)
 {
     PLATFORM_CALL(TcGetHandle);
-    for (uint32_t number = 1; name && number <= TaskClasses::highest; ++number)
-        if (const char* own = name_of(number); own && std::strcmp(own, name) == 0)
-            return number;
+    for (int number = 1; name && number <= TaskClasses::highest; ++number)
+        if (const char* own = task_classes.name(number); own && std::strcmp(own, name) == 0)
+            return uint32_t(number);
     return 0;
 }
 
