@@ -93,11 +93,6 @@ Controller::~Controller()
     report_complaints();
 }
 
-void Controller::load(std::initializer_list<const char*> deliverables)
-{
-    deliverables_.insert(deliverables_.end(), deliverables.begin(), deliverables.end());
-}
-
 void Controller::load(const std::vector<std::string>& deliverables)
 {
     deliverables_.insert(deliverables_.end(), deliverables.begin(), deliverables.end());

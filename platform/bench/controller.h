@@ -10,15 +10,14 @@
 /// is virtual. Misuse that the platform notices fails the test at its end, unless `expect_complaint` announced it.
 #pragma once
 
-#include "clock_and_text.h"
 #include "framework/framework.h"
+#include "runtime/clock.h"
 #include "runtime/cycles.h"
 #include "runtime/network.h"
 #include "runtime/stores.h"
 
 #include <chrono>
 #include <functional>
-#include <initializer_list>
 #include <map>
 #include <string>
 #include <vector>
@@ -80,7 +79,6 @@ public:
     Controller& operator=(const Controller&) = delete;
 
     // Before the start.
-    void load(std::initializer_list<const char*> deliverables);
     void load(const std::vector<std::string>& deliverables);
     /// A data module.
     void add(const ModuleImage& module);

@@ -14,4 +14,7 @@ inline constexpr uint64_t io_time_base = 1'000'000;
 /// Sets what the calendar shows at run time 0.
 void set_calendar_start(const CalendarTime& start);
 
+/// What it shows now. Looking does not move the clock.
+CalendarTime calendar_now();
+
 } // namespace platform

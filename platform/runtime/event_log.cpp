@@ -4,10 +4,9 @@
 #include <cstdio>
 #include <cstring>
 
-#include "clock_and_text.h"
+#include "runtime/clock.h"
 #include "runtime/event_records.h"
 #include "runtime/platform_call.h"
-#include "runtime/scheduler.h"
 #include "runtime/stores.h"
 
 namespace platform

@@ -5,12 +5,10 @@
 /// virtual, in microseconds, and moves when every task waits. The same start always gives the same run.
 #pragma once
 
-#include "clock_and_text.h"
 #include "fiber.h"
 #include "status_numbers.h"
 
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -234,7 +232,6 @@ public:
 const char* current_task_name();
 /// Virtual microseconds since the controller exists.
 uint64_t run_time_usec();
-CalendarTime calendar_now();
 /// Parks the calling task for good; the run fails with this text.
 [[noreturn]] void end_run(const std::string& reason);
 
