@@ -30,7 +30,7 @@ bool Publisher::check(RequestResult& result)
         return changes.finish();
     changes.drop();
     result.setUpdate(object_, method_, parameters_);
-    result.writeVortaError("GetError", status, "Method returned error");
+    result.writeVortaError("GetError", status, RequestResult::method_failed);
     return true;
 }
 

@@ -64,7 +64,7 @@ llvm::StringRef getErrorText(long status)
     switch (status) {
     case view_status::method_missing: return "Method not available";
     case view_status::object_inactive: return "Object is inactive";
-    default: return "Method returned error";
+    default: return RequestResult::method_failed;
     }
 }
 

@@ -23,7 +23,7 @@ bool GetterResult::failed(Log::Result reason)
     writer_.newStream(true);
     write_([&] {
         result_.setUpdate(object_, method_, parameters_);
-        result_.writeVortaError("GetError", reason.code, "Method returned error");
+        result_.writeVortaError("GetError", reason.code, RequestResult::method_failed);
         writer_.newStream(false);
     });
     return end_();

@@ -109,7 +109,7 @@ void Session::sendAsyncResult_(ISendBuffer& out, const ResultInfo& call)
     RequestResult result(writer);
     result.setUpdate(call.object, call.method, call.parameters);
     if (const long status = call.result->outcome().status())
-        result.writeVortaError("SetError", status, "Method returned error");
+        result.writeVortaError("SetError", status, RequestResult::method_failed);
     else
         result.endUpdate("OK");
     writer.newStream(false);
