@@ -17,12 +17,11 @@ public:
 
     long remove() override { return referenceCount(); }
     void gcovFlush() override {}
-    bool reinitialize() override { return !reinitialize_ || reinitialize_(); }
+    bool reinitialize() override { return true; }
     long dumpInfo(IDataWriter& writer) override;
 
 private:
     const VtLibraryInfo* info_;
-    bool (*reinitialize_)() = nullptr;
 };
 
 } // namespace vorta::Internal
