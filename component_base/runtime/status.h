@@ -1,8 +1,6 @@
 /// The names of the fields of a status word: bits 31 and 30 tell how severe it is, bits 27 to 16 whose it is.
 #pragma once
 
-#include <cstdint>
-
 namespace vorta
 {
 

@@ -3,8 +3,6 @@
 
 #include "registry.h"
 
-#include <cstddef>
-
 namespace vorta
 {
 

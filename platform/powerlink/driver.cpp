@@ -1,7 +1,6 @@
 #include "powerlink/driver.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 #include "runtime/stores.h"

@@ -5,8 +5,6 @@
 #include "platform_call.h"
 #include "scheduler.h"
 
-#include <algorithm>
-
 using namespace platform;
 
 namespace

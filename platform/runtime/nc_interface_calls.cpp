@@ -7,7 +7,6 @@
 #include "runtime/module_table.h"
 #include "runtime/platform_call.h"
 #include "runtime/stores.h"
-#include "symbols.h"
 #include "system_globals.h"
 
 using namespace platform;

@@ -3,7 +3,6 @@
 #include "complaints.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <poll.h>

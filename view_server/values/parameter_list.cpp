@@ -1,7 +1,6 @@
 #include "values/parameter_list.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace vorta::View
 {
