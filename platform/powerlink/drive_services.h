@@ -1,3 +1,4 @@
+/// The parameters of a simulated drive behind which something happens, apart from the drive itself: it asks here first.
 #pragma once
 
 #include "powerlink/drive_request.h"

@@ -15,7 +15,6 @@ namespace
 
 constexpr uint32_t wrong_ident = 0xFFFF;
 constexpr uint32_t request_outstanding = 0x200;
-constexpr uint32_t system_tick = 400;
 
 Driver& driver() { return stores().powerlink; }
 

@@ -12,7 +12,6 @@ namespace
 
 constexpr uint32_t counter_start = 0u - 2'000'000u; ///< the counter wraps two seconds into every run
 constexpr uint32_t clock_ms_start = 10'000;
-constexpr uint32_t system_tick = 400; ///< µs
 constexpr uint32_t seconds_a_day = 86'400;
 constexpr uint64_t second = 1'000'000; ///< µs
 

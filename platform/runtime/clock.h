@@ -11,6 +11,9 @@ namespace platform
 /// µs that the I/O system's clocks, the data points and the network times are ahead of the run time.
 inline constexpr uint64_t io_time_base = 1'000'000;
 
+/// Cycle of the I/O system, µs.
+inline constexpr uint32_t system_tick = 400;
+
 /// Sets what the calendar shows at run time 0.
 void set_calendar_start(const CalendarTime& start);
 

@@ -156,5 +156,5 @@ uint32_t* GetRpsAnchorAddress(uint32_t)
 bool targetIsHxSim()
 {
     PLATFORM_CALL(targetIsHxSim);
-    return globals.targetKind == simulated_target;
+    return globals.targetKind == platform::simulated_target;
 }

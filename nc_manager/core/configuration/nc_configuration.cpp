@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr const char* configuration_name = "drx40cfg";
-constexpr uint8_t data_section = 2;
 constexpr uint16_t smallest_buffer = 252;
 constexpr std::string_view emulated_prefix = "PXC.";
 

@@ -35,7 +35,6 @@ namespace
 
 constexpr const char* oldest_runtime = "V282";
 constexpr const char* own_module_name = "drx40man";
-constexpr uint16_t simulating_target = 3;
 
 /// Every check that ends the start has written its reason into the logbook.
 constexpr bool usable = true;
@@ -328,7 +327,7 @@ uint16_t nc_man_init_sys1(bool& only_warning)
     nc_list_ele* const element = find_or_append_element();
     if (element == nullptr)
         return log_number::start_aborted;
-    summary.simulation_target = globals->targetKind == simulating_target;
+    summary.simulation_target = globals->targetKind == platform::simulated_target;
     summary.library_present = module_exists(summary.functions, "drx40_mc");
     if (read_configuration(own_module, summary, only_warning) == unusable)
         return log_number::start_aborted;

@@ -30,6 +30,9 @@ void get_ncmod_properties_by_handle(const HxFunct& functions, uint32_t handle, n
 /// Answers the status of the look-up; whether the module exists tells `properties.address`.
 Status get_ncmod_properties_by_name(const HxFunct& functions, const char* name, nc_mod_props& properties);
 
+/// The section of a data module that holds its data.
+inline constexpr uint8_t data_section = 2;
+
 /// A data module by name, checked for its type, with one of its sections. True = not usable; `error.number` is then a code
 /// of `module_error`.
 bool search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,

@@ -21,6 +21,13 @@ constexpr bool is_block_error(uint16_t error_number)
     return error_number >= 29200 && error_number <= 29699;
 }
 
+/// Fills the record of a function that then answers true for "failed".
+inline bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
+{
+    error = {.number = number, .info = info};
+    return true;
+}
+
 /// Never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
 void write_err_rec(nc_object& object, const nc_err_rec& record);
 

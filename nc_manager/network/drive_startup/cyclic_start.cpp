@@ -3,6 +3,7 @@
 #include "core/channels/cyclic_parameter_slot.h"
 #include "module_object.h"
 #include "network/drive_startup/boot_parameters.h"
+#include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
@@ -106,18 +107,6 @@ void add_trace_length_reads(const drive_node& node, boot_parameter_list& list)
     }
 }
 
-template <typename Step>
-void run_for_all(global_block& manager, Step step)
-{
-    for (bool running = true; running;) {
-        running = false;
-        for (drive_node& node : nodes(manager))
-            running |= takes_part(node) && step(node);
-        if (running)
-            nc_sleep_minimim_time();
-    }
-}
-
 } // namespace
 
 bool NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error)
@@ -179,7 +168,7 @@ void BootCycPar_InitDraxisDefaultValues_AllNcMod(global_block& manager)
     for (drive_node& node : nodes(manager))
         if (takes_part(node))
             BootCycPar_InitDraxisDefaultValues_NcMod_Init(node, node.boot_parameters);
-    run_for_all(manager, [](drive_node& node) {
+    step_all_until_done(manager, [](drive_node& node) {
         return BootCycPar_InitDraxisDefaultValues_NcMod_Execute(node, node.boot_parameters, node.init_record);
     });
 }

@@ -53,10 +53,8 @@ void trace_manager(global_block& manager)
     const auto& module = *static_cast<const nc_module_header*>(manager.own_module);
     trace_global(manager, trace_info::manager_length, module.total_size);
     trace_global(manager, parid::system_module_version, manager.manager_version);
-    uint8_t date[6] = {};
-    std::memcpy(date, module.changed, sizeof module.changed);
-    write_info_net_trace_pardat6B(*manager.global_node, trace_scope::global, 0, 0,
-                                  parid::system_module_date_time, date);
+    write_date_net_trace(*manager.global_node, trace_scope::global, parid::system_module_date_time,
+                         module.changed);
 }
 
 void trace_controller(global_block& manager)
@@ -105,7 +103,7 @@ void install_network_cycle(global_block& manager)
 {
     if (manager.network_cycle.task_mask & 1)
         install_network_cycle_task(manager);
-    for (uint8_t task_class = 1; task_class <= 3; ++task_class) {
+    for (uint8_t task_class = 1; task_class <= highest_network_class; ++task_class) {
         if (!(manager.network_cycle.task_mask & 1u << task_class))
             continue;
         mc_cyc_us_task& task = task_of_class(manager, task_class);

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "network/drive_startup/net_phase.h"
+#include "network/drive_startup/participation.h"
 
 #include <cstdint>
 
@@ -31,6 +33,19 @@ void WaitNcSysParEnableAllNcMod(global_block& manager);
 /// Waits until the drive runs in step with the network.
 void WaitDriveSynchron(drive_node& node, uint32_t start_time, uint32_t limit_ms);
 void WaitDriveSynchronAllNcMod(global_block& manager);
+
+/// Calls `step` for all nodes that take part, in turn, until none of them wants to be called again: they work side by side.
+template <typename Step>
+void step_all_until_done(global_block& manager, Step step)
+{
+    for (bool running = true; running;) {
+        running = false;
+        for (drive_node& node : nodes(manager))
+            running |= takes_part(node) && step(node);
+        if (running)
+            nc_sleep_minimim_time();
+    }
+}
 
 /// Enters a note into the node's objects and the network trace.
 void enter_node_error(drive_node& node, uint16_t number, uint32_t info);

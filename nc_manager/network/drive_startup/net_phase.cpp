@@ -15,8 +15,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint16_t simulated_hardware = 3;
-
 /// About half a second until a drive that has dropped out is looked for.
 constexpr uint16_t reinit_delay_100ms = 5;
 
@@ -159,7 +157,7 @@ void show_in_objects(const drive_node& node)
 bool hardware_is_simulated()
 {
     const SystemGlobals* globals = system_globals();
-    return globals && globals->targetKind == simulated_hardware;
+    return globals && globals->targetKind == platform::simulated_target;
 }
 
 } // namespace

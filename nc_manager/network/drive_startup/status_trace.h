@@ -10,15 +10,13 @@
 namespace nc_manager
 {
 
-inline constexpr uint16_t status_word_code = 179;
-
 /// The word that comes with every frame, of channel 0.
 inline void trace_status_word(drive_node& node, uint32_t status)
 {
     if (status == node.last_status_word)
         return;
     node.last_status_word = status;
-    write_status4B_net_trace(node, nc_object_type::module_object, 0, status_word_code, status);
+    write_status4B_net_trace(node, nc_object_type::module_object, 0, parid::cyclic_status, status);
 }
 
 inline void trace_general_status(drive_node& node, uint32_t status)

@@ -19,6 +19,10 @@ inline constexpr uint8_t motor = 2;
 /// `hardware_reader::eprom_status`
 inline constexpr uint32_t eprom_complete = 3;
 
+/// `parid::fb_eprom_id`: of which component the drive tells.
+inline constexpr uint32_t own_eprom = 0;
+inline constexpr uint32_t first_slot_eprom = 2;
+
 struct drive_family
 {
     uint8_t drive_type;

@@ -3,6 +3,7 @@
 #include "core/channels/channel_processing.h"
 #include "network/drive_startup/boot_parameters.h"
 #include "network/drive_startup/drive_identification.h"
+#include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
@@ -29,8 +30,6 @@ enum list_step : uint8_t
     list_running = 1
 };
 
-constexpr uint32_t own_eprom = 0;
-constexpr uint32_t first_slot_eprom = 2;
 constexpr uint8_t segment_length = 6;
 
 // --- what is asked of each component
@@ -266,11 +265,8 @@ void DrxHwInfo_AllNcMod(global_block& manager)
     for (drive_node& node : nodes(manager))
         if (takes_part(node))
             begin(node);
-    for (bool again = true; again; nc_sleep_minimim_time()) {
-        again = false;
-        for (drive_node& node : nodes(manager))
-            again |= takes_part(node) && !node.hardware.valid && DrxHwInfo_NcMod_Execute(node);
-    }
+    step_all_until_done(
+        manager, [](drive_node& node) { return !node.hardware.valid && DrxHwInfo_NcMod_Execute(node); });
     if (dump)
         DrxHwInfo_CreateHwTreeTextFile("C:\\HxHwTree01.txt");
 }

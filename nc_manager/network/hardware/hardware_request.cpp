@@ -3,11 +3,11 @@
 #include "network/drive_startup/parameter_access.h"
 #include "network/drive_startup/participation.h"
 #include "network/hardware/component_texts.h"
+#include "network/hardware/drive_families.h"
 #include "network/hardware/hardware_trace.h"
 #include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
-#include <cstdio>
 #include <cstring>
 
 namespace nc_manager
@@ -48,7 +48,6 @@ void trace_product_code(const drive_node& node, uint32_t product_code)
 /// An empty slot is no error. True = failed.
 bool ReadSubModuleHwInfoFromDrive(drive_node& node, uint8_t slot, nc_err_rec& error)
 {
-    constexpr uint32_t first_slot_eprom = 2;
     if (select(node, error, slot + first_slot_eprom))
         return true;
     write_info_net_trace_pardat1B(node, trace_scope::node, 0, 0, hardware_trace::slot, slot + 1);
@@ -74,7 +73,6 @@ bool ReadSubModuleHwInfoFromDrive(drive_node& node, uint8_t slot, nc_err_rec& er
 /// The requests themselves show in the trace; the first one that fails ends the drive.
 void read_drive(drive_node& node)
 {
-    constexpr uint32_t own_eprom = 0;
     nc_err_rec error{};
     uint32_t product_type = 0, product_code = 0, serial_number = 0;
     uint8_t power_stages = 0, slots = 0;

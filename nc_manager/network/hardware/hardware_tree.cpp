@@ -6,6 +6,7 @@
 #include "files.h"
 #include "network/drive_startup/participation.h"
 #include "network/hardware/drive_families.h"
+#include "network/interfaces/node_access.h"
 
 namespace nc_manager
 {
@@ -19,8 +20,7 @@ bool find_station(drive_node& node)
     if (place.state != hardware_tree_place::not_done)
         return place.state == hardware_tree_place::found;
 
-    const nc_cfg_plk_if& interface = manager_of(node).interfaces.powerlink[node.interface_index];
-    const log_text name("%.*s.ST%u", static_cast<int>(sizeof interface.name), interface.name, node.node);
+    const log_text name = station_name(node);
     NameQuestion question{.name = name, .answer = 0};
     const bool found =
         node.powerlink->plAction(0, platform::pl_action::get_ident, &question, sizeof question) == 0 &&

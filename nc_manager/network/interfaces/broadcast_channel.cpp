@@ -13,13 +13,6 @@ namespace
 {
 
 constexpr const char* channel_name = "DRX40_MC_BROADCAST";
-constexpr uint8_t plain_entry = 8;
-constexpr uint8_t stamped_entry = 12;
-
-/// `nc_bcast_tc::data_point::kind`
-constexpr uint16_t plain = 64;
-constexpr uint16_t stamped_by_task = 65;
-constexpr uint16_t stamped_by_record = 66;
 
 bool cycles_fit(const nc_bcast_if& channel, const nc_bcast_tc& timing)
 {
@@ -80,17 +73,17 @@ void choose_stamp(global_block& manager, const nc_bcast_if& channel, nc_bcast_tc
                   uint8_t stamp_bit)
 {
     if (!channel.extended) {
-        point.entry_size = plain_entry;
-        point.kind = plain;
+        point.entry_size = broadcast_point::plain_entry;
+        point.kind = broadcast_point::plain;
         source = nullptr;
         return;
     }
-    point.entry_size = stamped_entry;
+    point.entry_size = broadcast_point::stamped_entry;
     if (timing.timing.min_out_time == timing.timing.max_out_time) {
-        point.kind = stamped_by_task;
+        point.kind = broadcast_point::stamped_by_task;
         source = task_time;
     } else {
-        point.kind = stamped_by_record;
+        point.kind = broadcast_point::stamped_by_record;
         source = &timing.time_stamp;
         manager.network_coupling.time_stamp_mode |= stamp_bit;
     }
@@ -145,7 +138,8 @@ void nc_plk_if_MN_PRes_Channel_Init(global_block& manager, const char* interface
 
 bool nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel)
 {
-    channel.entry_count = channel.length / (channel.extended ? stamped_entry : plain_entry);
+    channel.entry_count =
+        channel.length / (channel.extended ? broadcast_point::stamped_entry : broadcast_point::plain_entry);
     if (nc_mem_alloc_and_clear(channel.entry_count * sizeof(copy_entry),
                                reinterpret_cast<void**>(&channel.table)) != 0) {
         channel.error = {0, error::broadcast_memory_failed, 0};

@@ -9,6 +9,16 @@
 namespace nc_manager
 {
 
+/// `nc_bcast_tc::data_point`: kinds, and sizes of an entry.
+namespace broadcast_point
+{
+inline constexpr uint16_t plain = 64;
+inline constexpr uint16_t stamped_by_task = 65;
+inline constexpr uint16_t stamped_by_record = 66;
+inline constexpr uint8_t plain_entry = 8;
+inline constexpr uint8_t stamped_entry = 12;
+} // namespace broadcast_point
+
 /// The channel of a POWERLINK interface.
 void nc_plk_if_init_MN_PRes(global_block& manager, uint8_t interface_index);
 

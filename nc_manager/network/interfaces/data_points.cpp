@@ -3,9 +3,8 @@
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
+#include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
-
-#include <algorithm>
 
 namespace nc_manager
 {
@@ -100,7 +99,7 @@ bool choose_parameter_frames(global_block& manager, drive_node& node, nc_err_rec
         frames.task_class = node.net_cycle_task_class;
         return false;
     }
-    const log_text name("%.32s.ST%u", manager.interfaces.powerlink[node.interface_index].name, node.node);
+    const log_text name = station_name(node);
     const Status status = manager.plGetNodeInfo(name, &node.node_info, sizeof node.node_info);
     if (status != 0) {
         log_error(name);

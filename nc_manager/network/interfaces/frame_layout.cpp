@@ -5,6 +5,7 @@
 #include "error_numbers.h"
 #include "network/drive_startup/drive_identification.h"
 #include "network/drive_startup/participation.h"
+#include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
 
 #include <algorithm>
@@ -138,7 +139,7 @@ bool nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, n
         log_mapping(node, "PDO mapping disabled");
         return false;
     }
-    const log_text name("%.32s.ST%u", manager.interfaces.powerlink[node.interface_index].name, node.node);
+    const log_text name = station_name(node);
     MappingQuestion probe{.node = name};
     const Status status =
         manager.powerlink.plAction(0, platform::pl_action::get_pdo_information, &probe, sizeof probe);

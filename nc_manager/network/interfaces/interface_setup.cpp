@@ -10,18 +10,16 @@
 #include "network/interfaces/broadcast_channel.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
+#include "network/interfaces/task_class_functions.h"
 #include "network/trace/network_trace.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 namespace nc_manager
 {
 namespace
 {
-
-constexpr uint8_t highest_cyclic_data_class = 3;
 
 constexpr uint32_t interface_limit_us = 10000000;
 
@@ -73,8 +71,8 @@ bool trace_configuration(global_block& manager, const drive_node& node, const nc
 {
     write_info_net_trace_pardat1B(node, trace_scope::interface, 0, 0, trace_info::cyclic_data_class,
                                   configuration.task_class);
-    if (configuration.task_class > highest_cyclic_data_class) {
-        manager.init_record = {0, error::plcopen_task_class_invalid, highest_cyclic_data_class};
+    if (configuration.task_class > highest_network_class) {
+        manager.init_record = {0, error::plcopen_task_class_invalid, highest_network_class};
         return true;
     }
     write_info_net_trace_pardat1B(node, trace_scope::interface, 0, 0, trace_info::extended_coupling,

@@ -1,6 +1,5 @@
 #include "network/interfaces/node_access.h"
 
-#include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
@@ -109,11 +108,10 @@ bool turns_fit_network_cycle(drive_node& node, uint32_t turn_us)
     if (has_integral_ratio(turn_us, interface.network_cycle_us))
         return true;
     enter_node_error(node, error::cycle_ratio_not_integral_multiplexed, interface.network_cycle_us);
-    const char* name = manager_of(node).interfaces.powerlink[node.interface_index].name;
-    log_warning(log_text("%.32s.ST%u: No integral ratio between PlkMuxCycle=%u (%u*%u) and NetCycCycle=%u",
-                         name, node.node, turn_us, interface.prescale, interface.cycle_us,
-                         interface.network_cycle_us));
-    log_warning(log_text("%.32s.ST%u: NetCyc is disabled for this module", name, node.node));
+    const log_text name = station_name(node);
+    log_warning(log_text("%s: No integral ratio between PlkMuxCycle=%u (%u*%u) and NetCycCycle=%u", name.text,
+                         turn_us, interface.prescale, interface.cycle_us, interface.network_cycle_us));
+    log_warning(log_text("%s: NetCyc is disabled for this module", name.text));
     return false;
 }
 
@@ -142,6 +140,12 @@ void set_timing(drive_node& node)
 }
 
 } // namespace
+
+log_text station_name(const drive_node& node)
+{
+    return log_text("%.32s.ST%u", manager_of(node).interfaces.powerlink[node.interface_index].name,
+                    node.node);
+}
 
 void nc_net_GetPlActionIdentAllNcMod(global_block& manager)
 {

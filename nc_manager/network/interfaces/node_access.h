@@ -1,10 +1,14 @@
 /// How the manager reaches a real drive over POWERLINK: ident, acyclic channels, time-outs.
 #pragma once
 
+#include "core/state/logbook_entries.h"
 #include "core/state/manager_records.h"
 
 namespace nc_manager
 {
+
+/// The node's station, as the POWERLINK driver calls it: "IF3.ST5".
+log_text station_name(const drive_node& node);
 
 /// Idents and acyclic channels of all real drives; a node that fails keeps the reason as its init error.
 void nc_net_GetPlActionIdentAllNcMod(global_block& manager);

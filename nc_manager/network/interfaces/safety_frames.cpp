@@ -4,8 +4,8 @@
 #include "core/configuration/counted_text.h"
 #include "core/state/logbook_entries.h"
 #include "network/drive_startup/participation.h"
+#include "network/interfaces/node_access.h"
 
-#include <cstdio>
 #include <cstring>
 
 namespace nc_manager
@@ -182,8 +182,8 @@ void nc_net_Init_KTF_PDO_Mapping(global_block& manager, drive_node& node)
 {
     if (is_virtual(node) || manager.manager_control & control_bit::no_pdo_mapping)
         return;
-    const char* interface_name = manager.interfaces.powerlink[node.interface_index].name;
-    const log_text node_device("%.32s.ST%u.CustosDrive1", interface_name, node.node);
+    const log_text station = station_name(node);
+    const log_text node_device("%s.CustosDrive1", station.text);
     const frame_answer out = ask(node, node_device, "CustosOUT");
     const frame_answer in = ask(node, node_device, "CustosIN");
     const bool node_has_frames = out.status == 0 || in.status == 0;
@@ -195,14 +195,11 @@ void nc_net_Init_KTF_PDO_Mapping(global_block& manager, drive_node& node)
             mapping.safety_out.status = mapping.safety_in.status = action_status::channel_missing;
             continue;
         }
-        if (node_has_frames) {
-            text_string_copy(node_device, std::strlen(node_device), mapping.safety_device,
-                             sizeof mapping.safety_device);
-        } else {
-            std::snprintf(mapping.safety_device, sizeof mapping.safety_device, "%.32s.ST%u.SS%u",
-                          interface_name, node.node, channel + 1);
+        const log_text device =
+            node_has_frames ? node_device : log_text("%s.SS%u", station.text, channel + 1);
+        text_string_copy(device, std::strlen(device), mapping.safety_device, sizeof mapping.safety_device);
+        if (!node_has_frames)
             manager.safety_frames_present |= read_own_frames(node, mapping);
-        }
     }
     if (node_has_frames) {
         share_out_to_drive(node, out);

@@ -15,9 +15,6 @@ namespace nc_manager
 namespace
 {
 
-/// The library's cyclic data are handled in one of the fast task classes.
-constexpr uint32_t highest_class = 3;
-
 void run(const mc_cyc_us_task& task, const library_function* function)
 {
     if (function && function->call)
@@ -37,8 +34,8 @@ bool configured_class(const global_block& manager, const drive_node& node, uint8
         error = {0, error::plcopen_task_classes_differ, channel + 1u};
         return true;
     }
-    if (std::max(axis_class, virtual_class) > highest_class) {
-        error = {0, error::plcopen_task_class_out_of_range, highest_class};
+    if (std::max(axis_class, virtual_class) > highest_network_class) {
+        error = {0, error::plcopen_task_class_out_of_range, highest_network_class};
         return true;
     }
     if (axis_found)

@@ -9,6 +9,9 @@
 namespace nc_manager
 {
 
+/// What belongs to the network is done in the fast task classes only.
+inline constexpr uint8_t highest_network_class = 3;
+
 /// True = failed.
 bool install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
                                    uint8_t task_class);

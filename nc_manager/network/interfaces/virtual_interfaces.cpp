@@ -31,9 +31,6 @@ constexpr std::string_view hardware_suffix = "_HW";
 constexpr uint16_t library_data_to_drive = 32;
 constexpr uint16_t library_data_from_drive = 40;
 
-constexpr uint16_t plain_point = 64;
-constexpr uint16_t stamped_point = 65;
-
 void set_timeouts(drive_node& node, const PXC_NcCfg& configuration)
 {
     node.acyclic_timeout_us = configuration.acyclic_timeout_us != 0 ? configuration.acyclic_timeout_us
@@ -162,8 +159,9 @@ uint16_t nc_virt_if_init_MN_PRes(const PXC_NcCfg& configuration, const PXC_NcCfg
     timing.task_class = configuration.task_class;
     timing.cycle_us = configuration.cycle_us;
     const uint32_t* const source = channel.extended ? configuration.system_time : nullptr;
-    const nc_bcast_tc::data_point point{.entry_size = static_cast<uint8_t>(channel.extended ? 12 : 8),
-                                        .kind = channel.extended ? stamped_point : plain_point};
+    const nc_bcast_tc::data_point point{
+        .entry_size = channel.extended ? broadcast_point::stamped_entry : broadcast_point::plain_entry,
+        .kind = channel.extended ? broadcast_point::stamped_by_task : broadcast_point::plain};
     timing.wide = timing.coupling = point;
     timing.wide_cycle_us = channel.extended ? configuration.cycle_us : 0;
     timing.wide_time_source = timing.coupling_time_source = source;
@@ -222,11 +220,8 @@ void PXC_Node_InitNcSysModDat(drive_node& node, uint16_t version, uint8_t drive_
 
     constexpr uint32_t change_date = 7;
     void* date = nullptr;
-    if (MO_read(module, 0, change_date, &date) == 0 && date) {
-        uint8_t value[6] = {};
-        std::memcpy(value, date, 5);
-        write_info_net_trace_pardat6B(node, trace_scope::node, 0, 0, parid::system_module_date_time, value);
-    }
+    if (MO_read(module, 0, change_date, &date) == 0 && date)
+        write_date_net_trace(node, trace_scope::node, parid::system_module_date_time, date);
     init_ncmod_max_channel(node);
 }
 

@@ -2,7 +2,6 @@
 
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
-#include "core/state/locks.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/trace/recorder.h"

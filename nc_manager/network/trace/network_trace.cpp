@@ -4,6 +4,7 @@
 #include "core/state/locks.h"
 #include "manager_object.h"
 #include "network/transfer/packed_date.h"
+#include "parameter_ids.h"
 
 #include <algorithm>
 #include <cstring>
@@ -108,11 +109,10 @@ bool is_manager_error(uint16_t number)
 
 entry_data error_data(const nc_err_rec& record)
 {
-    constexpr uint16_t error_record = 183;
     uint8_t value[6];
     std::memcpy(value, &record.number, sizeof record.number);
     std::memcpy(value + sizeof record.number, &record.info, sizeof record.info);
-    return {error_record, value, sizeof value};
+    return {parid::drive_error_record, value, sizeof value};
 }
 
 /// Other stations that listen on the message channel learn of the error too.
@@ -226,6 +226,11 @@ void write_info_net_trace_pardat6B(const drive_node& node, trace_scope scope, ui
                                    uint8_t channel, uint16_t info, const void* value)
 {
     write_info(node, scope, object_type, channel, info, value, 6);
+}
+
+void write_date_net_trace(const drive_node& node, trace_scope scope, uint16_t info, const void* date)
+{
+    write_info(node, scope, 0, 0, info, date, 5);
 }
 
 void write_status4B_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t info,

@@ -126,6 +126,9 @@ void write_info_net_trace_pardat4B(const drive_node& node, trace_scope scope, ui
 void write_info_net_trace_pardat6B(const drive_node& node, trace_scope scope, uint8_t object_type,
                                    uint8_t channel, uint16_t info, const void* value);
 
+/// A date in the five bytes that data modules have.
+void write_date_net_trace(const drive_node& node, trace_scope scope, uint16_t info, const void* date);
+
 void write_status4B_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t info,
                               uint32_t status);
 

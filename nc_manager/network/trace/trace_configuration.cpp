@@ -1,6 +1,7 @@
 #include "network/trace/trace_configuration.h"
 
 #include "core/configuration/counted_text.h"
+#include "core/state/error_entry.h"
 #include "error_numbers.h"
 
 #include <algorithm>
@@ -43,12 +44,6 @@ int event_of(std::string_view name)
             return condition.event;
     }
     return -1;
-}
-
-bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
-{
-    error = {.number = number, .info = info};
-    return true;
 }
 
 bool is_true(char* text)

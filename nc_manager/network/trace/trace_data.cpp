@@ -1,6 +1,7 @@
 #include "network/trace/trace_data.h"
 
 #include "core/startup/platform_functions.h"
+#include "core/state/error_entry.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/trace/trace_file.h"
@@ -31,12 +32,6 @@ uint16_t error_of_request(const TraceSaveRecord& save)
         return error::data_object_format_invalid;
     const bool named = save.name[0] != '\0' || save.storage_kind == storage_kind::data_module_with_own_name;
     return named ? 0 : error::object_name_missing;
-}
-
-bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
-{
-    error = {.number = number, .info = info};
-    return true;
 }
 
 bool create_module(const global_block& manager, TraceSaveRecord& save, trace_target& target,

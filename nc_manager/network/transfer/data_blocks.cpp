@@ -2,6 +2,7 @@
 
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
+#include "network/drive_startup/parameter_access.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
@@ -9,13 +10,6 @@
 
 namespace nc_manager
 {
-namespace
-{
-
-constexpr uint8_t retries = 3;
-
-}
-
 drive_requests::drive_requests(drive_node& node, nc_err_rec& error) : node_(node), error_(error) {}
 
 drive_requests::drive_requests(drive_node& node, const nc_object& requester, nc_err_rec& error)
@@ -25,18 +19,19 @@ drive_requests::drive_requests(drive_node& node, const nc_object& requester, nc_
 
 bool drive_requests::write(uint16_t par_id, const void* data, uint16_t length)
 {
-    return acyc_write_data(node_, error_, par_id, data, length, length, object_type_, channel_, retries);
+    return acyc_write_data(node_, error_, par_id, data, length, length, object_type_, channel_,
+                           usual_retries);
 }
 
 bool drive_requests::read(uint16_t par_id, void* data, uint16_t length)
 {
-    return acyc_read_data(node_, error_, par_id, data, length, object_type_, channel_, retries);
+    return acyc_read_data(node_, error_, par_id, data, length, object_type_, channel_, usual_retries);
 }
 
 bool drive_requests::write_segment(uint16_t par_id, const void* data, uint16_t length)
 {
     return acyc_write_data(node_, error_, par_id, data, length, acyclic_data_size, object_type_, channel_,
-                           retries) &&
+                           usual_retries) &&
            !is_warning(error_.number);
 }
 

@@ -143,7 +143,6 @@ bool ncdatmod_create(const global_block& manager, const new_data_module& descrip
 
 bool name_is_taken(const global_block& manager, const char* name, uint8_t nc_type, nc_err_rec& error)
 {
-    constexpr uint8_t data_section = 2;
     nc_err_rec found{};
     void* data = nullptr;
     uint32_t length = 0;

@@ -12,7 +12,6 @@ namespace
 bool read_module(const global_block& manager, const data_object& source, object_data& result,
                  nc_err_rec& error)
 {
-    constexpr uint8_t data_section = 2;
     void* data = nullptr;
     nc_mod_props properties;
     if (search_nc_mod(manager.functions, source.name, source.nc_type, error, data_section, data,

@@ -9,6 +9,7 @@
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "kernel.h"
+#include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/participation.h"
 #include "network/trace/network_trace.h"
@@ -177,7 +178,7 @@ bool encoder_is_busy(channel_transfer& job)
     node.last_general_status = status;
     if (!(status & initialisation_runs))
         return false;
-    if (RtkReadUsecCounter() - node.table_open_time < limit_us)
+    if (elapsed(node.table_open_time) < limit_us)
         return true;
     write_err_rec_into_NcObjects_and_NetTrace(node, {.number = error::encoder_init_timeout}, nullptr);
     return false;
@@ -384,11 +385,7 @@ void DrxParInit_transfer_par_AllNcMod(global_block& manager)
     for (drive_node& node : nodes(manager))
         if (takes_part(node))
             begin(node);
-    for (bool again = true; again; nc_sleep_minimim_time()) {
-        again = false;
-        for (drive_node& node : nodes(manager))
-            again |= takes_part(node) && step(manager, node);
-    }
+    step_all_until_done(manager, [&manager](drive_node& node) { return step(manager, node); });
 }
 
 void DrxParInit_transfer_par_NcMod(global_block& manager, drive_node& node)

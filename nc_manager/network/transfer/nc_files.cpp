@@ -1,6 +1,7 @@
 #include "network/transfer/nc_files.h"
 
 #include "core/startup/platform_functions.h"
+#include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/transfer/packed_date.h"
@@ -42,12 +43,6 @@ Status finish(void (*function)(Call*), Call& call)
             nc_sleep_minimim_time();
     } while (call.status == platform::status::file_call_busy);
     return call.status;
-}
-
-bool refuse(nc_err_rec& error, uint16_t number, Status status = 0)
-{
-    error = {.number = number, .info = status};
-    return true;
 }
 
 bool is_empty(const char* text) { return text == nullptr || text[0] == '\0'; }

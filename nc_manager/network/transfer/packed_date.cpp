@@ -3,7 +3,6 @@
 #include "core/state/clocks.h"
 #include "network/trace/network_trace.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <iterator>
 
@@ -54,10 +53,7 @@ void write_target_date_time_into_net_trace(global_block& manager)
 {
     uint8_t packed[5];
     nc_get_date_time_t5(packed);
-    uint8_t value[6] = {};
-    std::copy(std::begin(packed), std::end(packed), value);
-    write_info_net_trace_pardat6B(*manager.global_node, trace_scope::global, 0, 0, trace_info::date_time,
-                                  value);
+    write_date_net_trace(*manager.global_node, trace_scope::global, trace_info::date_time, packed);
     manager.trace.date_time = traceTime(manager.functions);
 }
 

@@ -3,6 +3,7 @@
 #include "core/commands/command_step.h"
 #include "core/configuration/init_parameter_modules.h"
 #include "core/startup/platform_modules.h"
+#include "core/state/error_entry.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/transfer/data_modules.h"
@@ -18,14 +19,6 @@ namespace nc_manager
 {
 namespace
 {
-
-constexpr uint8_t parameter_section = 2;
-
-bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
-{
-    error = {.number = number, .info = info};
-    return true;
-}
 
 /// The module from which the new one is made: the one that has the name, or the model that was kept at the start.
 struct module_model
@@ -59,8 +52,8 @@ bool find_existing(const global_block& manager, const init_parameters_to_save& j
     uint32_t length = 0;
     nc_mod_props properties;
     nc_err_rec found{};
-    if (search_nc_mod(manager.functions, job.module, data_module_type::init_parameters, found,
-                      parameter_section, section, length, properties)) {
+    if (search_nc_mod(manager.functions, job.module, data_module_type::init_parameters, found, data_section,
+                      section, length, properties)) {
         switch (found.number) {
         case module_error::missing: return false;
         case module_error::no_data_module:
@@ -231,8 +224,8 @@ void rzt_cmd_load_init_par(global_block& manager, drive_node& node, nc_object& o
     void* section = nullptr;
     uint32_t length = 0;
     nc_mod_props properties;
-    if (search_nc_mod(manager.functions, name.text, data_module_type::init_parameters, error,
-                      parameter_section, section, length, properties)) {
+    if (search_nc_mod(manager.functions, name.text, data_module_type::init_parameters, error, data_section,
+                      section, length, properties)) {
         error.number += error::data_module_missing;
         return;
     }

@@ -15,7 +15,6 @@
 #include "network/web/request_text.h"
 #include "network/web/web_actions.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 

@@ -17,12 +17,6 @@ namespace
 
 constexpr uint32_t only_release = 0x80000000;
 
-namespace diagnostics_trace
-{
-constexpr uint16_t done = 65451;
-constexpr uint16_t failed = 65453;
-} // namespace diagnostics_trace
-
 /// When the manager ends, the platform wants to know.
 void define_exit_function(web_call& call, XmlText&)
 {

@@ -41,6 +41,14 @@ const char* trace_module_name(const web_state& web);
 /// Serves one request and fills its record; the code comes last. The upper bit of `action` only gives its last answer back.
 void HvcMotionAction_Execute(global_block& manager, uint32_t ident, uint32_t action, web_request& request);
 
+/// Marks of a request.
+namespace diagnostics_trace
+{
+inline constexpr uint16_t done = 65451;
+inline constexpr uint16_t failed = 65453;
+inline constexpr uint16_t requested = 65454;
+} // namespace diagnostics_trace
+
 /// Marks a request in the network trace, with its error if it has one.
 void HvcMotionAction_NetTrace(global_block& manager, uint32_t ident, uint32_t action, uint16_t info,
                               const nc_err_rec* error);

@@ -33,12 +33,6 @@ struct web_message
 };
 static_assert(sizeof(web_message) == 16);
 
-namespace diagnostics_trace
-{
-constexpr uint16_t failed = 65453;
-constexpr uint16_t requested = 65454;
-} // namespace diagnostics_trace
-
 /// True, for those who go on only without an error.
 bool keep_init_error(web_state& web, uint16_t number, const char* first_line, const char* second_line)
 {
