@@ -33,8 +33,7 @@ bool not_homed(const DRX40AXIS_typ& axis)
 
 bool switched_on(const DRX40AXIS_typ& axis)
 {
-    const uint16_t highest = is_virtual(axis) ? state_standstill : state_disabled;
-    return object_of(&axis).axisState > highest;
+    return object_of(&axis).axisState > state_without_power(axis);
 }
 
 bool channel_lost(const DRX40AXIS_typ& axis, uint8_t channel)

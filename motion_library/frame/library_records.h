@@ -369,6 +369,18 @@ inline DRX40AXIS_typ& axis_of(const McObj& object)
 inline bool is_real(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncAXIS; }
 inline bool is_virtual(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncV_AXIS; }
 
+/// A virtual axis needs no power: it stands ready from the start.
+inline uint16_t state_without_power(const DRX40AXIS_typ& axis)
+{
+    return is_real(axis) ? state_disabled : state_standstill;
+}
+
+/// Of an axis without a movement and without an error.
+inline uint16_t state_at_rest(const DRX40AXIS_typ& axis)
+{
+    return axis.controller.on == 0 ? state_without_power(axis) : uint16_t{state_standstill};
+}
+
 /// The drive behind a virtual or simulated axis has no encoder of its own.
 inline bool has_encoder(const DRX40AXIS_typ& axis)
 {

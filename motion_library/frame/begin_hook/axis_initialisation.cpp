@@ -193,7 +193,7 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
 {
     const int32_t actual = axis.status.position;
     if (object.axisState == state_none)
-        object.axisState = is_real(axis) ? state_disabled : state_standstill;
+        object.axisState = state_without_power(axis);
     if (object.axisState == state_homing)
         object.positionInvalid = 1;
 
@@ -322,8 +322,8 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
 /// A block has put the axis back after an error: it starts again.
 void restart_after_reset(McObj& object, const DRX40AXIS_typ& axis)
 {
-    const uint16_t reset_state = is_virtual(axis) ? state_standstill : state_disabled;
-    if (object.initState <= error::endless_position_overwritten || object.axisState != reset_state)
+    if (object.initState <= error::endless_position_overwritten ||
+        object.axisState != state_without_power(axis))
         return;
     object.initState = init_wait_for_drive;
     if (object.mcMod->setupState != setup_running)

@@ -52,8 +52,7 @@ struct Home : BlockCall<MC_Home_typ>
     /// The axis stands and may be moved again.
     void leave_homing()
     {
-        const bool off = is_real(axis()) && axis().controller.on == 0;
-        object().axisState = off ? state_disabled : state_standstill;
+        object().axisState = state_at_rest(axis());
     }
     void release_command()
     {

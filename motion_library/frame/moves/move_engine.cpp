@@ -349,7 +349,7 @@ void end_movement(Move& move)
     const DRX40AXIS_typ& axis = move.axis();
     if (move.kind.way == Way::halt) {
         if (object.axisState == state_discrete_by_drive)
-            object.axisState = is_real(axis) && axis.controller.on == 0 ? state_disabled : state_standstill;
+            object.axisState = state_at_rest(axis);
         object.plcopen.CommandedPosition = object.modulo.position;
         return;
     }

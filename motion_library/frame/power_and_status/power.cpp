@@ -49,7 +49,7 @@ Step switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
         return call.go(off, Step::wait);
     }
     const DRX40AXIS_typ& axis = call.axis();
-    block.TargetState = is_real(axis) ? state_disabled : state_standstill;
+    block.TargetState = state_without_power(axis);
     const bool foreign = axis.test_link.exclusive_state != 1 && axis.controller.on != 0 &&
                          axis.network.initialised != 0 && axis.setup.active == 0;
     return foreign ? call.go(sending_stop) : Step::wait;
@@ -61,7 +61,7 @@ Step begin(PowerCall& call, MC_Power_typ& block)
         return switch_off_foreign_axis(call, block);
     if (!call.take_axis() || !call.axis_initialised())
         return Step::wait;
-    block.TargetState = is_real(call.axis()) ? state_disabled : state_standstill;
+    block.TargetState = state_without_power(call.axis());
     if (call.object().axisState > block.TargetState)
         return call.fail(error::axis_state_not_allowed);
     start_timer(block);

@@ -136,8 +136,7 @@ void hold_outputs(const McObj& object, MC_Stop_typ& block)
 void release_axis(McObj& object, const DRX40AXIS_typ& axis, const MC_Stop_typ& block)
 {
     if (object.axisState == state_stopping && !block.AbortLatch && commands_axis(object, block)) {
-        const bool disabled = is_real(axis) && axis.controller.on != 1;
-        object.axisState = disabled ? state_disabled : state_standstill;
+        object.axisState = state_at_rest(axis);
         object.cmdFbId = 0;
         object.cmdCounter = 0;
         object.moveFbId = 0;
