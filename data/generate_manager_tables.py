@@ -7,7 +7,7 @@ import struct
 import sys
 from pathlib import Path
 
-from tables import read_tables
+from tables import read_tables, write_if_changed
 
 FUNCTION_BLOCKS = 256
 FUNCTION_BLOCK_NAME = 40
@@ -30,7 +30,7 @@ def parameter_descriptors(tables):
     descriptors = []
     for row in tables.parameters:
         detail = 0
-        if row.type == "function":
+        if row.type in ("text", "function"):
             detail = row.width
         elif row.type == "record":
             detail = members.index(tuple(position[member] for member in tables.records[row.key]))
@@ -89,11 +89,13 @@ def array(name, data):
 def main(folder):
     arrays = build(read_tables())
     head = "// Made by the build from the tables in data/: change them, not this file.\n"
-    Path(folder, "manager_tables.h").write_text(
+    write_if_changed(
+        Path(folder, "manager_tables.h"),
         head + "#pragma once\n\n#include <cstdint>\n\n/// Binary tables of the NC manager, little-endian.\nnamespace nc_manager\n{\n"
         + "".join(f"/// {what}\nextern const std::uint8_t {name}[{len(data)}];\n" for name, what, data in arrays)
         + "}  // namespace nc_manager\n")
-    Path(folder, "manager_tables.cpp").write_text(
+    write_if_changed(
+        Path(folder, "manager_tables.cpp"),
         head + '#include "manager_tables.h"\n\nnamespace nc_manager\n{\n'
         + "".join(array(name, data) for name, _, data in arrays) + "}  // namespace nc_manager\n")
 

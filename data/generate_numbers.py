@@ -5,7 +5,7 @@ import sys
 from itertools import groupby
 from pathlib import Path
 
-from tables import read_tables
+from tables import read_tables, write_if_changed
 
 HEAD = """// Made by the build from data/{table}: change the table, not this file.
 #pragma once
@@ -16,19 +16,19 @@ HEAD = """// Made by the build from data/{table}: change the table, not this fil
 
 
 def constants(kind, rows):
-    """One constant a row, with the text of the table beside it."""
-    return "".join(f"inline constexpr {kind} {name} = {number};  ///< {text.strip()}\n" for name, number, text in rows)
+    """One constant a row. The texts stay in the tables, so that a change of a text compiles nothing anew."""
+    return "".join(f"inline constexpr {kind} {name} = {number};\n" for name, number in rows)
 
 
 def parameter_ids(tables):
-    rows = [(row.constant, row.key, row.name) for row in tables.parameters]
+    rows = [(row.constant, row.key) for row in tables.parameters]
     return (HEAD.format(table="parameters.tsv")
             + "/// Parameters of the drives.\nnamespace parid\n{\n" + constants("std::uint16_t", rows) + "}  // namespace parid\n")
 
 
 def error_numbers(tables):
-    errors = [(row.constant, row.key, row.text) for row in tables.errors if row.constant]
-    results = [(row.constant, row.key, row.text) for row in tables.results]
+    errors = [(row.constant, row.key) for row in tables.errors if row.constant]
+    results = [(row.constant, row.key) for row in tables.results]
     return (HEAD.format(table="error_texts.tsv and result_numbers.tsv")
             + "/// Numbers of the errors that an axis, the manager or a function block reports.\nnamespace error\n{\n"
             + constants("std::uint16_t", errors)
@@ -37,7 +37,7 @@ def error_numbers(tables):
 
 
 def function_block_ids(tables):
-    rows = [(row.name.removeprefix("FB_"), row.key, row.name) for row in tables.function_blocks]
+    rows = [(row.name.removeprefix("FB_"), row.key) for row in tables.function_blocks]
     return (HEAD.format(table="function_block_names.tsv")
             + "/// Function blocks as the info of their errors names them.\nnamespace fb_id\n{\n"
             + constants("std::uint32_t", rows) + "}  // namespace fb_id\n")
@@ -50,7 +50,7 @@ def drive_block_parameters(tables):
     text += "enum class Type : std::uint8_t\n{\n"
     text += "".join(f"    {name} = {rows[0].type_index},\n" for name, rows in blocks) + "};\n"
     for name, rows in blocks:
-        places = [(re.sub(f"^fb_{name}_", "", row.constant), row.index, f"{row.type}, {row.name}") for row in rows]
+        places = [(re.sub(f"^fb_{name}_", "", row.constant), row.index) for row in rows]
         text += f"\nnamespace {name}\n{{\n" + constants("std::uint8_t", places) + f"}}  // namespace {name}\n"
     return text + "}  // namespace drive_block\n"
 
@@ -115,8 +115,8 @@ def emulated_parameters(tables):
         if row.emulated:
             flags = row_flags(row.access, row.marks, row.type_code, row.width if row.type == "function" else 0)
             members = "".join(f", {member}" for member in tables.records.get(row.key, []))
-            rows.append(f"    {{{row.key}, {flags:#x}{', {' + members[2:] + '}' if members else ''}}},  // {row.name}\n")
-    blocks = [f"    {{{row.type_index}, {row.index}, {row_flags(row.access, row.marks, row.type_code):#x}}},  // {row.name}\n"
+            rows.append(f"    {{{row.key}, {flags:#x}{', {' + members[2:] + '}' if members else ''}}},\n")
+    blocks = [f"    {{{row.type_index}, {row.index}, {row_flags(row.access, row.marks, row.type_code):#x}}},\n"
               for row in tables.drive_block_parameters]
     return (HEAD.format(table="parameters.tsv, record_parameters.tsv and drive_block_parameters.tsv") + """/// What the emulated drive allows with its parameters. Flags: bit 0 readable, 1 writable, 2 to 7 type, 8 to 13 length of
 /// a data segment, 14 read through the row's function, 15 writable while the controller is on, 16 may be a target of
@@ -161,10 +161,7 @@ HEADERS = {
 def main(folder):
     tables = read_tables()
     for name, header in HEADERS.items():
-        path, text = Path(folder, name), header(tables)
-        # An unchanged header keeps its date: a new text in a table compiles nothing anew.
-        if not path.exists() or path.read_text() != text:
-            path.write_text(text)
+        write_if_changed(Path(folder, name), header(tables))
 
 
 if __name__ == "__main__":

@@ -24,6 +24,7 @@ TYPES = {
     "u32": (7, 4),
     "f32": (8, 4),
     "time": (9, 5),
+    "text": (10, None),
     "function": (11, None),
     "record": (12, None),
     "block": (13, 4),
@@ -235,3 +236,9 @@ def read_tables():
     read_function_blocks(tables)
     read_drive_block_parameters(tables)
     return tables
+
+
+def write_if_changed(path, text):
+    """An unchanged file keeps its date, so that nothing is compiled anew."""
+    if not path.exists() or path.read_text() != text:
+        path.write_text(text)
