@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "axis_state.h"
 #include "binding/emulation_start.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

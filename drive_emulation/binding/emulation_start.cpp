@@ -2,11 +2,11 @@
 
 #include <cstring>
 
-#include "axis_state.h"
-#include "binding/module_heap.h"
 #include "emulation_hardware.h"
 #include "logbook.h"
 #include "memory.h"
+#include "state/axis_state.h"
+#include "state/module_heap.h"
 #include "symbols.h"
 #include "variables.h"
 

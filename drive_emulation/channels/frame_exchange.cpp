@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "axis_state.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -7,7 +7,7 @@
 
 #include "parameters/parameter_sources.h"
 #include "parameters/parameter_table.h"
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -1,10 +1,10 @@
 // Commands that switch the controller on and off.
 
 #include "actions.h"
-#include "axis_state.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,8 +1,8 @@
 // Error flags of the controller: they keep it from being switched on and stop the axis while it is on.
 
-#include "axis_state.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

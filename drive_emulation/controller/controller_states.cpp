@@ -1,8 +1,8 @@
 // The axis cycle functions: what the controller does in each of its phases.
 
-#include "axis_state.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

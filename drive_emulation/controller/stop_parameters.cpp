@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

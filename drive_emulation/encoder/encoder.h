@@ -8,7 +8,7 @@
 #include "encoder/position_filter.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -1,9 +1,9 @@
 #include "encoder/encoder_homing.h"
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "homing/homing.h"
 #include "position_loop/actual_position.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <numbers>
 
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "binding/emulation.h"
+#include "state/emulation.h"
 
 namespace drive_emulation
 {

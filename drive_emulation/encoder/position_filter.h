@@ -2,7 +2,7 @@
 // Filter and extrapolation of an actual position: it smooths a coarse encoder, and shows where a moving axis will be
 // after the extrapolation time.
 
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

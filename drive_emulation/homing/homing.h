@@ -9,7 +9,7 @@
 #include "axis_structure.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "axis_state.h"
 #include "error_numbers.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

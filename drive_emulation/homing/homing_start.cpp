@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "position_loop/actual_position.h"
 #include "set_values/movement_start.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,8 +1,8 @@
 #include "inputs/digital_inputs.h"
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

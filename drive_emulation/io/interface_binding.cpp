@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "axis_state.h"
 #include "binding/emulation_start.h"
+#include "state/axis_state.h"
 #include "variables.h"
 
 namespace drive_emulation

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "axis_state.h"
 #include "error_numbers.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,8 +1,8 @@
 // Parameters of the power stage and of the interfaces: scaling of output and encoders, delays, drive mode.
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "position_loop/actual_position.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

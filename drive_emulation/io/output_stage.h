@@ -6,7 +6,7 @@
 #include <span>
 
 #include "parameters/parameter_table.h"
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

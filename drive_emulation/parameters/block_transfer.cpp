@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "axis_state.h"
-#include "binding/module_heap.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
+#include "state/module_heap.h"
 
 namespace drive_emulation
 {

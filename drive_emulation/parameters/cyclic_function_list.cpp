@@ -1,6 +1,6 @@
 #include "parameters/cyclic_function_list.h"
 
-#include "axis_state.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,7 +1,7 @@
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "parameters/parameter_table.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "parameters/parameter_table.h"
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "axis_state.h"
 #include "emulated_parameters.h"
 #include "error_numbers.h"
 #include "position_loop/simulation.h"
 #include "set_values/movement_commands.h"
 #include "set_values/profile_parameters.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

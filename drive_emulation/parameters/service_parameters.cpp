@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "parameters/parameter_sources.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

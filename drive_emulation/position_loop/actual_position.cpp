@@ -1,6 +1,6 @@
 #include "position_loop/actual_position.h"
 
-#include "axis_state.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,7 +1,7 @@
 #pragma once
 // From encoder increments to units.
 
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

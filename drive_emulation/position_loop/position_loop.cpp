@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "position_loop/actual_position.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -7,8 +7,8 @@
 
 #include "parameters/parameter_sources.h"
 #include "parameters/parameter_table.h"
-#include "position.h"
 #include "position_loop/set_position_fifo.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -3,9 +3,9 @@
 #include <bit>
 #include <cstring>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

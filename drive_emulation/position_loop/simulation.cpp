@@ -1,9 +1,9 @@
 #include "position_loop/simulation.h"
 
 #include "actions.h"
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

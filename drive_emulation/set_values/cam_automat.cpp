@@ -1,8 +1,8 @@
 #include "set_values/cam_automat.h"
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

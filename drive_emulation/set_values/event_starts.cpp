@@ -2,9 +2,9 @@
 
 #include <bit>
 
-#include "axis_state.h"
 #include "parameter_ids.h"
 #include "set_values/movement_start.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

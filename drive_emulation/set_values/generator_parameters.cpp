@@ -1,10 +1,10 @@
 // Parameters that only the set-value generator of an axis has. Its virtual axis has other ranges or none of them.
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "set_values/movement_start.h"
 #include "set_values/profile_parameters.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -1,6 +1,6 @@
 #include "set_values/position_period.h"
 
-#include "axis_state.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "set_values/movement_start.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

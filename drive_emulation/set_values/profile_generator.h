@@ -8,8 +8,8 @@
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_message.h"
 #include "parameters/parameter_sources.h"
-#include "position.h"
 #include "set_values/set_value_filters.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -1,8 +1,8 @@
 #include "set_values/set_value_filters.h"
 
-#include "axis_state.h"
-#include "binding/module_heap.h"
 #include "error_numbers.h"
+#include "state/axis_state.h"
+#include "state/module_heap.h"
 
 namespace drive_emulation
 {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "position.h"
+#include "state/position.h"
 
 namespace drive_emulation
 {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "axis_state.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "set_values/movement_start.h"
 #include "set_values/position_period.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

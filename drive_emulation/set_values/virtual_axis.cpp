@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "axis_state.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "set_values/movement_start.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cmath>
 
-#include "axis_state.h"
+#include "state/axis_state.h"
 
 namespace drive_emulation
 {

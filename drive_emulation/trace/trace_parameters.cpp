@@ -1,6 +1,6 @@
-#include "axis_state.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 #include "trace_records.h"
 
 namespace drive_emulation

@@ -1,7 +1,7 @@
 #include "frame/axis_checks.h"
 
-#include "frame/library_records.h"
-#include "frame/library_state.h"
+#include "state/library_records.h"
+#include "state/library_state.h"
 
 #include "actions.h"
 #include "error_numbers.h"
@@ -31,10 +31,7 @@ bool not_homed(const DRX40AXIS_typ& axis)
     return is_real(axis) && axis.homing.homed != 1 && object_of(&axis).plcopen.swLimitsIgnored == 0;
 }
 
-bool switched_on(const DRX40AXIS_typ& axis)
-{
-    return object_of(&axis).axisState > state_without_power(axis);
-}
+bool switched_on(const DRX40AXIS_typ& axis) { return object_of(&axis).axisState > state_without_power(axis); }
 
 bool channel_lost(const DRX40AXIS_typ& axis, uint8_t channel)
 {

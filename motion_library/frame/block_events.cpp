@@ -1,7 +1,7 @@
 #include "frame/block_events.h"
 
-#include "frame/library_records.h"
-#include "frame/library_state.h"
+#include "state/library_records.h"
+#include "state/library_state.h"
 
 #include "actions.h"
 

@@ -19,8 +19,8 @@
 
 #include "frame/axis_checks.h"
 #include "frame/block_events.h"
-#include "frame/library_records.h"
-#include "frame/library_state.h"
+#include "state/library_records.h"
+#include "state/library_state.h"
 
 #include "error_numbers.h"
 

@@ -1,6 +1,6 @@
 #include "frame/parameter_list.h"
 
-#include "frame/library_records.h"
+#include "state/library_records.h"
 
 #include "error_numbers.h"
 

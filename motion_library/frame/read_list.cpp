@@ -1,7 +1,7 @@
 #include "frame/read_list.h"
 
-#include "frame/library_records.h"
 #include "frame/parameter_list.h"
+#include "state/library_records.h"
 
 #include "error_numbers.h"
 

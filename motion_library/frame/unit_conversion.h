@@ -2,7 +2,7 @@
 /// rounded half away from zero. What does not fit, NaN included, is refused.
 #pragma once
 
-#include "frame/periodic_position.h"
+#include "state/periodic_position.h"
 
 #include <cmath>
 #include <cstdint>

@@ -5,12 +5,12 @@
 ///     EXPECT_EQ(drive.read(parid::boot_state).u2(), 32);
 #pragma once
 
-#include "axis_state.h"
 #include "bench/controller.h"
 #include "binding/emulation_start.h"
 #include "emulation_config.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "state/axis_state.h"
 
 #include <cstring>
 #include <deque>

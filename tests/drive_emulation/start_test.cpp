@@ -1,8 +1,8 @@
 // How the emulation is found, started and run by its manager.
 
-#include "binding/module_heap.h"
 #include "emulated_drive_bench.h"
 #include "emulation_hardware.h"
+#include "state/module_heap.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "actions.h"
 #include "frame/axis_checks.h"
-#include "frame/begin_hook/begin_hook.h"
 #include "library_test.h"
+#include "module/begin_hook/begin_hook.h"
 
 #include "parameter_ids.h"
 

@@ -1,7 +1,7 @@
 #include "actions.h"
-#include "data_services/cyclic_data/packing.h"
-#include "data_services/cyclic_data/setup.h"
-#include "data_services/cyclic_data/slots.h"
+#include "frame/cyclic_data/packing.h"
+#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/slots.h"
 #include "library_test.h"
 
 #include "function_block_ids.h"

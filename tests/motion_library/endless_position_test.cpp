@@ -1,7 +1,7 @@
 // A machine is homed once, runs, is switched off, moved by hand and switched on again: it must know where it is.
 
-#include "frame/homing/drive_encoder_position.h"
 #include "library_test.h"
+#include "single_axis/homing/drive_encoder_position.h"
 
 #include <cmath>
 

@@ -9,8 +9,8 @@
 #pragma once
 
 #include "bench/controller.h"
-#include "frame/library_records.h"
-#include "frame/library_state.h"
+#include "state/library_records.h"
+#include "state/library_state.h"
 
 #include <cstdint>
 #include <cstring>

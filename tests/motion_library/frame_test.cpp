@@ -1,9 +1,9 @@
 #include "actions.h"
 #include "frame/axis_checks.h"
 #include "frame/block_events.h"
-#include "frame/drive_block_pool.h"
 #include "frame/parameter_list.h"
 #include "library_test.h"
+#include "state/drive_block_pool.h"
 
 #include "function_block_ids.h"
 

@@ -2,7 +2,12 @@
 #pragma once
 
 #include "fake_manager.h"
-#include "motion_blocks.h"
+#include "cyclic_data.h"
+#include "homing.h"
+#include "jog.h"
+#include "moves.h"
+#include "position_records.h"
+#include "power_and_status.h"
 
 #include <gtest/gtest.h>
 

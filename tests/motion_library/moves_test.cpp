@@ -1,6 +1,6 @@
 #include "actions.h"
-#include "frame/moves/limits.h"
 #include "library_test.h"
+#include "single_axis/moves/limits.h"
 
 #include "parameter_ids.h"
 

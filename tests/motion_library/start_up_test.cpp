@@ -1,8 +1,8 @@
 #include "actions.h"
-#include "data_services/cyclic_data/packing.h"
 #include "fake_manager.h"
 #include "frame/axis_checks.h"
-#include "frame/begin_hook/begin_hook.h"
+#include "frame/cyclic_data/packing.h"
+#include "module/begin_hook/begin_hook.h"
 #include "motion_blocks.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

@@ -5,7 +5,7 @@
 
 #include "axis_structure.h"
 #include "bench/controller.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "support/damaged_data.h"
 #include "support/drive_network.h"
 

@@ -8,7 +8,7 @@
 #include "core/texts/text_element.h"
 
 #include "configuration_module.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "init_parameter_module.h"
 #include "managed_drive.h"
 #include "parameter_ids.h"

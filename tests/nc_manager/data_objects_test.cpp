@@ -1,12 +1,12 @@
 // Data modules and files that the manager writes and reads back.
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
+#include "core/state/packed_date.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "network/transfer/data_objects.h"
 #include "network/transfer/nc_files.h"
-#include "network/transfer/packed_date.h"
 #include "network/transfer/transfer_jobs.h"
 #include "runtime/module_image.h"
 

@@ -1,4 +1,4 @@
-#include "core/state/library_services.h"
+#include "core/clients/library_services.h"
 
 #include "actions.h"
 #include "managed_drive.h"

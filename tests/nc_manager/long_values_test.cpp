@@ -2,7 +2,7 @@
 
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/channels/parameter_types.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "network/transfer/initial_parameters.h"

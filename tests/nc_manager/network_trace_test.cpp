@@ -1,5 +1,5 @@
+#include "core/state/network_trace.h"
 #include "managed_drive.h"
-#include "network/trace/network_trace.h"
 
 #include <gtest/gtest.h>
 

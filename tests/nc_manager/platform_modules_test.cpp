@@ -1,7 +1,7 @@
 // Modules of the controller, with the present set of module functions and with that of older controllers.
 
-#include "core/startup/platform_functions.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_functions.h"
+#include "core/runtime/platform_modules.h"
 
 #include "bench/controller.h"
 #include "clock_and_text.h"

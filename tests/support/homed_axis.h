@@ -3,7 +3,10 @@
 
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
-#include "motion_blocks.h"
+#include "homing.h"
+#include "jog.h"
+#include "moves.h"
+#include "power_and_status.h"
 
 #include <gtest/gtest.h>
 

@@ -14,7 +14,7 @@ using testing::ElementsAre;
 namespace
 {
 
-constexpr uint16_t net_phase = 65449;
+constexpr uint16_t net_phase_entry = 65449;
 
 class DriveDownload : public DriveStartup
 {
@@ -55,13 +55,13 @@ TEST_F(DriveDownload, DifferentOperatingSystemIsDownloaded)
                             segment(parid::write_block_segment), segment(parid::write_block_segment),
                             segment(parid::write_block_segment), segment(parid::write_last_block_segment),
                             std::pair(parid::system_module_burn, ""), std::pair(parid::system_sw_reset, "")));
-    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase),
+    EXPECT_THAT(traced_values<uint8_t>(node_information(3), net_phase_entry),
                 ElementsAre(1, 9, 20, 10, 40, 50, 60, 70, 80, 90));
     EXPECT_EQ(axes[0]->network.phase, 90);
     EXPECT_EQ(axes[0]->message.errors, 0);
 
     EXPECT_EQ(other.written(parid::write_block_segment), 0);
-    EXPECT_THAT(traced_values<uint8_t>(node_information(4), net_phase),
+    EXPECT_THAT(traced_values<uint8_t>(node_information(4), net_phase_entry),
                 ElementsAre(1, 9, 20, 10, 41, 50, 60, 70, 80, 90));
     EXPECT_EQ(axes[1]->network.phase, 90) << "there is no image for it, but its version fits";
     EXPECT_EQ(axes[1]->message.shown.number, error::startup_system_without_this_hardware);

@@ -20,10 +20,10 @@ namespace
 /// The encoder's counter begins anew after eight revolutions of 1000 units.
 constexpr uint32_t increments_per_revolution = 8192;
 
-class Machine
+class EndlessMachine
 {
 public:
-    Machine(EndlessPosition_typ& position, const std::string& attributes, double increments)
+    EndlessMachine(EndlessPosition_typ& position, const std::string& attributes, double increments)
         : motor(plc, increments),
           axis(emulated_axis(
               plc, "gAxis1",
@@ -45,7 +45,7 @@ public:
         record.Execute = true;
         plc.run_until([&] { return record.Done; }, 5s);
     }
-    ~Machine() { plc.stop(); }
+    ~EndlessMachine() { plc.stop(); }
 
     uint16_t home_axis(uint8_t mode, float position)
     {
@@ -109,7 +109,7 @@ TEST_P(EndlessPosition, IsThereAgainAfterAPowerCycle)
     EndlessPosition_typ record = {};
     double increments = 30'000;
     {
-        Machine machine(record, GetParam().attributes, increments);
+        EndlessMachine machine(record, GetParam().attributes, increments);
         ASSERT_EQ(machine.home_axis(1, 100), 0);
         EXPECT_NEAR(machine.actual.Position, 100, 1);
         for (const float target : GetParam().targets)
@@ -118,7 +118,7 @@ TEST_P(EndlessPosition, IsThereAgainAfterAPowerCycle)
     }
     increments += turned_by_hand * double(increments_per_revolution);
 
-    Machine machine(record, GetParam().attributes, increments);
+    EndlessMachine machine(record, GetParam().attributes, increments);
     ASSERT_EQ(machine.home_axis(11, 0), 0);
     EXPECT_TRUE(machine.actual.Valid);
     float expected = GetParam().targets.back() + turned_by_hand * 1000.0F;

@@ -2,9 +2,9 @@
 
 #include "cyclic_data.h"
 
-#include "data_services/cyclic_data/packing.h"
-#include "data_services/cyclic_data/setup.h"
 #include "frame/block_frame.h"
+#include "frame/cyclic_data/packing.h"
+#include "frame/cyclic_data/setup.h"
 
 #include "function_block_ids.h"
 

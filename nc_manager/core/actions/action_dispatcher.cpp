@@ -7,9 +7,9 @@
 #include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/network_trace.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 

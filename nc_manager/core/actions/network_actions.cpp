@@ -7,10 +7,10 @@
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
+#include "core/state/network_trace.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/trace/network_trace.h"
 #include "selectors.h"
 
 #include <algorithm>

@@ -5,11 +5,11 @@
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/network_trace.h"
 #include "core/test_link/test_link_area.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/trace/network_trace.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "core/channels/cyclic_parameter_slot.h"
 
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 
 #include <cstring>
 

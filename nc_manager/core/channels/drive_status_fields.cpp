@@ -1,8 +1,8 @@
 #include "core/channels/drive_status_fields.h"
 
 #include "core/commands/command_step.h"
+#include "core/state/network_trace.h"
 #include "drive_status.h"
-#include "network/trace/network_trace.h"
 
 namespace nc_manager
 {

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "axis_structure.h"
-#include "core/channels/parameter_list.h"
 #include "core/commands/commands.h"
+#include "core/state/parameter_list.h"
 #include "parameter_lengths.h"
 
 #include <cstddef>

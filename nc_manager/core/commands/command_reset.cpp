@@ -5,7 +5,7 @@
 #include "core/commands/module_commands.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/locks.h"
-#include "network/trace/network_trace.h"
+#include "core/state/network_trace.h"
 
 namespace nc_manager
 {

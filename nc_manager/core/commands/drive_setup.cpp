@@ -5,8 +5,8 @@
 #include "core/commands/idle_job_step.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <cstring>

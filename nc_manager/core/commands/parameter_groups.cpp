@@ -3,8 +3,8 @@
 
 #include "core/commands/axis_parameters.h"
 #include "core/state/error_entry.h"
+#include "core/state/network_trace.h"
 #include "drive_status.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <cstring>

@@ -6,8 +6,8 @@
 #include "core/commands/commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

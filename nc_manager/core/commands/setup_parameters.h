@@ -3,7 +3,7 @@
 #pragma once
 
 #include "axis_structure.h"
-#include "core/channels/parameter_list.h"
+#include "core/state/parameter_list.h"
 
 #include <cstdint>
 

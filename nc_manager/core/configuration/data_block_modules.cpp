@@ -1,6 +1,6 @@
 #include "core/configuration/data_block_modules.h"
 
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "data_module.h"
 #include "network/transfer/data_blocks.h"
 

@@ -2,7 +2,7 @@
 
 #include "axis_structure.h"
 #include "core/configuration/deployment_attributes.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/logbook_entries.h"
 #include "data_module.h"
 #include "variables.h"

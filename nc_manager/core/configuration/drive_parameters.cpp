@@ -1,7 +1,7 @@
 #include "core/configuration/drive_parameters.h"
 
 #include "configuration_module.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 

@@ -1,7 +1,7 @@
 #include "core/configuration/error_text_modules.h"
 
-#include "core/startup/platform_functions.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_functions.h"
+#include "core/runtime/platform_modules.h"
 #include "core/texts/text_element.h"
 #include "data_module.h"
 #include "error_numbers.h"

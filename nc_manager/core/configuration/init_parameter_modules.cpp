@@ -1,8 +1,8 @@
 #include "core/configuration/init_parameter_modules.h"
 
 #include "core/configuration/version_check.h"
-#include "core/startup/platform_functions.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_functions.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/error_entry.h"
 #include "core/state/object_search.h"
 #include "data_module.h"

@@ -2,12 +2,12 @@
 
 #include "core/configuration/deployment_table.h"
 #include "core/configuration/version_check.h"
-#include "core/startup/platform_functions.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_functions.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/network_trace.h"
 #include "data_module.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,18 +5,18 @@
 #include "core/commands/cam_transfer.h"
 #include "core/commands/module_commands.h"
 #include "core/cyclic/coupling_copy.h"
-#include "core/startup/task_installation.h"
+#include "core/runtime/task_installation.h"
 #include "core/state/clocks.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
+#include "core/state/network_trace.h"
+#include "core/state/packed_date.h"
 #include "core/state/user_log.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
 #include "network/drive_startup/drive_startup.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/node_errors.h"
-#include "network/trace/network_trace.h"
-#include "network/transfer/packed_date.h"
 
 namespace nc_manager
 {

@@ -1,7 +1,7 @@
 #include "core/cyclic/extra_emulation_task.h"
 
 #include "core/cyclic/coupling_copy.h"
-#include "core/startup/system_time.h"
+#include "core/runtime/system_time.h"
 #include "core/state/clocks.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"

@@ -1,6 +1,6 @@
 #include "core/cyclic/link_task.h"
 
-#include "core/startup/task_installation.h"
+#include "core/runtime/task_installation.h"
 #include "core/state/idle_task.h"
 #include "core/test_link/test_link.h"
 

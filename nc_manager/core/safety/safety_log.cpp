@@ -1,11 +1,11 @@
 #include "core/safety/safety_log.h"
 
-#include "core/startup/manager_chain.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/manager_chain.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/error_entry.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/network_trace.h"
 #include "core/state/object_search.h"
-#include "network/trace/network_trace.h"
 #include "selectors.h"
 #include "system_globals.h"
 

@@ -1,6 +1,6 @@
-#include "core/startup/manager_chain.h"
+#include "core/runtime/manager_chain.h"
+#include "core/runtime/task_installation.h"
 #include "core/startup/manager_start.h"
-#include "core/startup/task_installation.h"
 
 namespace nc_manager
 {

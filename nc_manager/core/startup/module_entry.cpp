@@ -2,7 +2,7 @@
 
 #include "module_entry.h"
 
-#include "core/startup/manager_chain.h"
+#include "core/runtime/manager_chain.h"
 #include "core/startup/manager_start.h"
 #include "core/startup/setup_templates.h"
 #include "core/state/logbook_entries.h"

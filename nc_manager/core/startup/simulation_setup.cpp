@@ -1,8 +1,8 @@
 #include "core/startup/simulation_setup.h"
 
 #include "core/commands/command_step.h"
+#include "core/runtime/platform_functions.h"
 #include "core/startup/block_layout.h"
-#include "core/startup/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 

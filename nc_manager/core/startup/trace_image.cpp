@@ -1,7 +1,7 @@
 #include "core/startup/trace_image.h"
 
+#include "core/state/network_trace.h"
 #include "core/state/word_halves.h"
-#include "network/trace/network_trace.h"
 
 #include <cstring>
 #include <iterator>

@@ -5,8 +5,8 @@
 #include "core/state/record_ring.h"
 
 #include "actions.h"
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 

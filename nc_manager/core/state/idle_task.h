@@ -8,7 +8,7 @@
 namespace nc_manager
 {
 
-/// Jobs of the idle task; their arguments stand in `idle_task.cpp`.
+/// Jobs of the idle task; their arguments stand in `core/cyclic/idle_jobs.cpp`.
 enum class idle_job : uint32_t
 {
     link_init = 1,
@@ -62,8 +62,5 @@ static_assert(sizeof(nc_idle_msg) == 16);
 /// Never waits. Answers the low 16 bits of the kernel's status: not 0 = the FIFO is full, try again later.
 uint16_t postIdleMessage(const global_block& manager, idle_job job, idle_argument a = {},
                          idle_argument b = {}, idle_argument c = {});
-
-/// Body of the idle task.
-void nc_man(void* manager);
 
 } // namespace nc_manager

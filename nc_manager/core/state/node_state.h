@@ -2,7 +2,7 @@
 /// manager keeps to start the drive, to talk to it and to watch it.
 #pragma once
 
-#include "core/channels/channel_record.h"
+#include "core/state/channel_record.h"
 #include "core/state/network_records.h"
 #include "core/state/node_records.h"
 #include "drive_node.h"

@@ -1,6 +1,6 @@
 #include "core/test_link/test_link.h"
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/idle_task.h"
 #include "core/state/word_halves.h"
 #include "core/test_link/test_link_area.h"

@@ -3,8 +3,8 @@
 // (`NcLink_switch`); each call here moves the take-over on by one step.
 
 #include "core/actions/action_dispatcher.h"
+#include "core/clients/client_allocation.h"
 #include "core/commands/command_step.h"
-#include "core/state/client_allocation.h"
 #include "core/state/locks.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/object_search.h"

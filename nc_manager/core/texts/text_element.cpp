@@ -1,7 +1,7 @@
 #include "core/texts/text_element.h"
 
 #include "core/channels/parameter_types.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/manager_records.h"
 #include "manager_tables.h"
 

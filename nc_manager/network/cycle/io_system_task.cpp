@@ -2,7 +2,7 @@
 // between the I/O image and the drive nodes, and has them ready when the outputs are released.
 
 #include "core/commands/cam_transfer.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/user_log.h"
 #include "kernel.h"

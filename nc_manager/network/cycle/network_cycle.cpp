@@ -5,8 +5,8 @@
 #include "core/commands/command_step.h"
 #include "core/commands/list_entry.h"
 #include "core/state/error_entry.h"
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 #include <cstring>

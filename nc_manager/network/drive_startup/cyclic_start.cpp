@@ -1,16 +1,16 @@
 #include "network/drive_startup/cyclic_start.h"
 
 #include "core/channels/cyclic_parameter_slot.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "module_object.h"
 #include "network/drive_startup/boot_parameters.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/participation.h"
 #include "network/interfaces/data_points.h"
 #include "network/interfaces/node_access.h"
 #include "network/interfaces/virtual_interfaces.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

@@ -2,12 +2,12 @@
 
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/state/error_entry.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "error_numbers.h"
 #include "network/drive_startup/module_trace.h"
 #include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/participation.h"
 #include "network/hardware/drive_families.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "network/drive_startup/drive_waits.h"
 
 #include "core/state/error_entry.h"
+#include "core/state/participation.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "kernel.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/participation.h"
 #include "network/drive_startup/status_trace.h"
 #include "parameter_ids.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "core/state/participation.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/participation.h"
 
 #include <cstdint>
 

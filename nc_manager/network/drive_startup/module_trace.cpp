@@ -1,6 +1,6 @@
 #include "network/drive_startup/module_trace.h"
 
-#include "network/trace/network_trace.h"
+#include "core/state/network_trace.h"
 #include "parameter_ids.h"
 
 namespace nc_manager

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
-#include "network/trace/network_trace.h"
+#include "core/state/network_trace.h"
 
 #include <cstdint>
 

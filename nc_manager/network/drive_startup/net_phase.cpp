@@ -1,13 +1,13 @@
 #include "network/drive_startup/net_phase.h"
 
 #include "axis_structure.h"
-#include "core/startup/manager_chain.h"
+#include "core/runtime/manager_chain.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "drive_frames.h"
 #include "kernel.h"
 #include "module_object.h"
 #include "network/drive_startup/drive_startup.h"
-#include "network/drive_startup/participation.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 namespace nc_manager

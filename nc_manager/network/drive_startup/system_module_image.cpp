@@ -1,10 +1,10 @@
 #include "network/drive_startup/system_module_image.h"
 
 #include "core/configuration/version_check.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
+#include "core/state/network_trace.h"
 #include "data_module.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <cstring>

@@ -3,7 +3,7 @@
 /// are checked here.
 #pragma once
 
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/manager_records.h"
 #include "network/drive_startup/system_module_download.h"
 

@@ -2,6 +2,7 @@
 
 #include "core/configuration/version_check.h"
 #include "core/state/error_entry.h"
+#include "core/state/participation.h"
 #include "error_numbers.h"
 #include "kernel.h"
 #include "manager_object.h"
@@ -13,7 +14,6 @@
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/module_trace.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/participation.h"
 #include "network/drive_startup/system_module_download.h"
 #include "parameter_ids.h"
 

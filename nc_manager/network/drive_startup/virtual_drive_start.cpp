@@ -1,8 +1,8 @@
 #include "network/drive_startup/virtual_drive_start.h"
 
 #include "core/cyclic/extra_emulation_task.h"
-#include "core/startup/platform_modules.h"
-#include "core/startup/task_installation.h"
+#include "core/runtime/platform_modules.h"
+#include "core/runtime/task_installation.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "network/drive_startup/node_errors.h"

@@ -1,17 +1,17 @@
 #include "network/hardware/hardware_information.h"
 
 #include "core/channels/channel_processing.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "network/drive_startup/boot_parameters.h"
 #include "network/drive_startup/drive_identification.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/participation.h"
 #include "network/hardware/component_texts.h"
 #include "network/hardware/drive_families.h"
 #include "network/hardware/hardware_trace.h"
 #include "network/hardware/hardware_tree.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

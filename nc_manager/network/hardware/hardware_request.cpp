@@ -1,11 +1,11 @@
 #include "network/hardware/hardware_request.h"
 
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/participation.h"
 #include "network/hardware/component_texts.h"
 #include "network/hardware/drive_families.h"
 #include "network/hardware/hardware_trace.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <cstring>

@@ -1,10 +1,10 @@
 #include "network/hardware/hardware_tree.h"
 
 #include "core/configuration/counted_text.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/participation.h"
 #include "files.h"
-#include "network/drive_startup/participation.h"
 #include "network/hardware/drive_families.h"
 #include "network/interfaces/node_access.h"
 

@@ -1,6 +1,6 @@
 #include "network/interfaces/broadcast_channel.h"
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
 #include "network/interfaces/cycle_ratio.h"

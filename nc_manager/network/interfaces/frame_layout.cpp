@@ -1,10 +1,10 @@
 #include "network/interfaces/frame_layout.h"
 
 #include "core/state/logbook_entries.h"
+#include "core/state/participation.h"
 #include "drive_frames.h"
 #include "error_numbers.h"
 #include "network/drive_startup/drive_identification.h"
-#include "network/drive_startup/participation.h"
 #include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
 

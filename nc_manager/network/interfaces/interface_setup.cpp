@@ -1,17 +1,17 @@
 #include "network/interfaces/interface_setup.h"
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "error_numbers.h"
 #include "kernel.h"
 #include "network/drive_startup/drive_waits.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/participation.h"
 #include "network/interfaces/broadcast_channel.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
 #include "network/interfaces/task_class_functions.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "actions.h"
 #include "core/configuration/counted_text.h"
 #include "core/state/logbook_entries.h"
-#include "network/drive_startup/participation.h"
+#include "core/state/participation.h"
 #include "network/interfaces/node_access.h"
 
 #include <cstring>

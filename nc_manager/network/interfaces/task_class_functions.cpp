@@ -2,11 +2,11 @@
 
 #include "core/configuration/counted_text.h"
 #include "core/cyclic/extra_emulation_task.h"
-#include "core/startup/task_installation.h"
+#include "core/runtime/task_installation.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
-#include "network/trace/network_trace.h"
 
 #include <algorithm>
 

@@ -3,12 +3,12 @@
 #include "core/configuration/counted_text.h"
 #include "core/state/error_entry.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/network_trace.h"
+#include "core/state/participation.h"
 #include "error_numbers.h"
 #include "modules.h"
 #include "network/drive_startup/drive_identification.h"
-#include "network/drive_startup/participation.h"
 #include "network/interfaces/broadcast_channel.h"
-#include "network/trace/network_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

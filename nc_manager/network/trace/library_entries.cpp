@@ -1,7 +1,7 @@
 #include "network/trace/library_entries.h"
 
+#include "core/state/network_trace.h"
 #include "core/state/object_search.h"
-#include "network/trace/network_trace.h"
 
 namespace nc_manager
 {

@@ -1,12 +1,12 @@
 // Emptying the network trace, and saving it as a data module or a file.
 
+#include "core/state/network_trace.h"
+#include "core/state/packed_date.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "network/trace/trace_commands.h"
 #include "network/trace/trace_file.h"
 #include "network/transfer/data_modules.h"
 #include "network/transfer/nc_files.h"
-#include "network/transfer/packed_date.h"
 
 namespace nc_manager
 {

@@ -2,9 +2,9 @@
 /// it waits for the drive: only for the idle task. Urgent commands of the node go first, before every request.
 #pragma once
 
-#include "core/channels/parameter_list.h"
 #include "core/commands/command_step.h"
 #include "core/state/manager_records.h"
+#include "core/state/parameter_list.h"
 #include "module_object.h"
 #include "trace_records.h"
 

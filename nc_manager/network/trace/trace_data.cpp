@@ -1,14 +1,14 @@
 #include "network/trace/trace_data.h"
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "core/state/error_entry.h"
 #include "core/state/object_search.h"
+#include "core/state/packed_date.h"
 #include "error_numbers.h"
 #include "network/trace/trace_file.h"
 #include "network/trace/trace_text_export.h"
 #include "network/transfer/data_modules.h"
 #include "network/transfer/nc_files.h"
-#include "network/transfer/packed_date.h"
 
 #include <cstdio>
 #include <cstring>

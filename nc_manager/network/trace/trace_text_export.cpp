@@ -1,10 +1,10 @@
 #include "network/trace/trace_text_export.h"
 
+#include "core/state/packed_date.h"
 #include "network/trace/recorder.h"
 #include "network/trace/trace_data.h"
 #include "network/trace/trace_file.h"
 #include "network/transfer/nc_files.h"
-#include "network/transfer/packed_date.h"
 
 #include <algorithm>
 #include <cmath>

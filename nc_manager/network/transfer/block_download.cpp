@@ -2,9 +2,9 @@
 
 #include "core/channels/parameter_types.h"
 #include "core/commands/setup_parameters.h"
+#include "core/state/network_trace.h"
 #include "data_module.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "network/transfer/data_blocks.h"
 #include "network/transfer/data_objects.h"
 #include "network/transfer/described_blocks.h"

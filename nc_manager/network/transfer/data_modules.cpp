@@ -1,8 +1,8 @@
 #include "network/transfer/data_modules.h"
 
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
+#include "core/state/packed_date.h"
 #include "error_numbers.h"
-#include "network/transfer/packed_date.h"
 #include "network/transfer/transfer_jobs.h"
 
 #include <algorithm>

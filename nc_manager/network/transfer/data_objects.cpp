@@ -1,6 +1,6 @@
 #include "network/transfer/data_objects.h"
 
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "error_numbers.h"
 #include "network/transfer/nc_files.h"
 

@@ -3,10 +3,10 @@
 #include "core/commands/module_commands.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
+#include "core/state/participation.h"
 #include "core/state/record_ring.h"
 #include "module_object.h"
 #include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/participation.h"
 #include "network/transfer/transfer_jobs.h"
 
 namespace nc_manager

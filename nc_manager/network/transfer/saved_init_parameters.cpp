@@ -2,13 +2,13 @@
 
 #include "core/commands/command_step.h"
 #include "core/configuration/init_parameter_modules.h"
-#include "core/startup/platform_modules.h"
+#include "core/runtime/platform_modules.h"
 #include "core/state/error_entry.h"
+#include "core/state/packed_date.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/transfer/data_modules.h"
 #include "network/transfer/data_objects.h"
-#include "network/transfer/packed_date.h"
 #include "network/transfer/transfer_jobs.h"
 
 #include <algorithm>

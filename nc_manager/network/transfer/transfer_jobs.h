@@ -2,8 +2,8 @@
 /// modules of the user.
 #pragma once
 
-#include "core/channels/parameter_list.h"
 #include "core/state/manager_records.h"
+#include "core/state/parameter_list.h"
 #include "module_object.h"
 #include "requests.h"
 

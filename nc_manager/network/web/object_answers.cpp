@@ -2,7 +2,7 @@
 
 #include "core/commands/command_step.h"
 #include "core/configuration/counted_text.h"
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 #include "error_numbers.h"
 #include "network/web/error_answers.h"
 #include "network/web/web_actions.h"

@@ -1,7 +1,7 @@
 #include "network/web/web_actions.h"
 
+#include "core/state/network_trace.h"
 #include "error_numbers.h"
-#include "network/trace/network_trace.h"
 #include "network/web/error_answers.h"
 #include "network/web/request_text.h"
 #include "parameter_ids.h"

@@ -1,6 +1,6 @@
 #include "network/web/xml_text.h"
 
-#include "core/startup/platform_functions.h"
+#include "core/runtime/platform_functions.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -1,0 +1,364 @@
+#include "frame/parameter_list.h"
+#include "module/begin_hook/begin_hook.h"
+#include "single_axis/homing/endless_position.h"
+#include "state/library_records.h"
+
+#include "error_numbers.h"
+#include "function_block_ids.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace motion_library
+{
+
+namespace
+{
+
+constexpr uint8_t parameter_group_done = 1;
+constexpr uint32_t message_mode = 2;
+constexpr float virtual_axis_speed_limit = 4294967296.0F;
+constexpr float full_override = 10000.0F;
+
+void fail(McObj& object, uint16_t error)
+{
+    object.initState = error;
+    object.initDone = 1;
+    object.requestPending = 0;
+}
+
+void connection_lost(McObj& object)
+{
+    object.poweredByLibrary = 0;
+    object.plcopen.CommandedVelocity = 0;
+    if (object.axisState != state_none) {
+        object.axisStateRequest = 0;
+        object.axisState = state_error_stop;
+    }
+    object.initState = init_wait_for_drive;
+    object.requestPending = 0;
+}
+
+/// No block can use the axis now: what blocks held before is void.
+void free_locks(McObj& object)
+{
+    object.objLock = 0;
+    object.parArrayLock.count = 0;
+    object.mcMod->dfxLock = 0;
+    object.mcMod->cyclicLock.count = 0;
+    object.phaseShift.lock.count = 0;
+    object.phaseShift.activeFbId = 0;
+    object.offsetShift.lock.count = 0;
+    object.offsetShift.activeFbId = 0;
+
+    nc_axis_record& record = *object.ncObject->axis_record;
+    record.stop_mode = stop_mode::configuration;
+    record.stop_busy = 0;
+    record.stop_lock = 0;
+    record.stop_decel = 0;
+}
+
+/// The drive has its own start values again. What the library knew of them is void; the axis's parameters follow.
+void forget_drive_values(McObj& object, const DRX40AXIS_typ& axis)
+{
+    reload_automat_shadow(object.automat, *object.autParDefaults, axis);
+    std::memset(&object.startShadow, 0xFF, sizeof(object.startShadow));
+}
+
+void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
+{
+    object.initDone = 0;
+    if (axis.network.os_started !=
+        0) // the flag goes with the next loss once another axis has acknowledged it
+        object.restartSeen = 1;
+    if (axis.network.initialised != 1 || axis.message.errors != 0 ||
+        object.mcMod->setupState != setup_running)
+        return;
+
+    const nc_module& node = *object.ncObject->module;
+    object.netCycleUs = node.network_cycle_us;
+    object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
+    free_locks(object);
+    object.commandFailed = 0;
+    object.requestPending = 0;
+    if (object.restartSeen != 0)
+        forget_drive_values(object, axis);
+    ModuloInit(object.modulo, axis.status.position);
+    object.parArray.header.processed = 1; // the list is free
+    object.initState = init_acknowledge_restart;
+}
+
+void acknowledge_restart(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.network.os_started == 0) {
+        object.initState = init_send_parameters;
+        return;
+    }
+    switch (McNcaction(&axis, ncNC_SYS_RESTART, ncACKNOWLEDGE, fb_id::MC_InitFunction)) {
+    case action_status::accepted: object.initState = init_wait_for_acknowledge; break;
+    case action_status::busy: break;
+    default: fail(object, error::initialization_failed); break;
+    }
+}
+
+/// The limits and the values that the drive got from the axis structure.
+void take_parameters(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const axis_limits& limits = axis.limits;
+    const axis_basis_move& move = axis.basis_move;
+
+    setPLCopenParameters(object, axis);
+    object.speedLimitPos = is_real(axis) ? limits.speed_pos : virtual_axis_speed_limit;
+    object.speedLimitNeg = is_real(axis) ? limits.speed_neg : virtual_axis_speed_limit;
+    object.shadow = {move.speed_pos, move.speed_neg, move.accel_pos,
+                     move.decel_pos, move.accel_neg, move.decel_neg};
+    const float jolt_time = std::max(limits.jolt_time, object.mcNode->cycleTime);
+    object.plcopen.MaxJerk = limits.accel_pos / jolt_time * object.modulo.reciprocal;
+    object.parametersTaken = 1;
+}
+
+void send_parameters(McObj& object, const DRX40AXIS_typ& axis)
+{
+    object.velocityOverride = static_cast<float>(axis.basis_move.speed_override) / full_override;
+    object.accelOverride = static_cast<float>(axis.basis_move.accel_override) / full_override;
+    if (axis.simulation.mode != 0)
+        object.mcNode->layout = &object.mcList->emulatedLayout;
+
+    if (axis.global_init_done != 0) {
+        if (object.parametersTaken == 0 || object.restartSeen != 0)
+            take_parameters(object, axis);
+        if (axis.homing.homed == 1)
+            object.endless.homedByFb = 1;
+        object.initState = init_message_mode;
+    } else if (McNcaction(&axis, ncGLOBAL, ncINIT, fb_id::MC_InitFunction) == action_status::accepted) {
+        object.initState = init_wait_for_parameters;
+    }
+}
+
+void wait_for_parameters(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.global_init_done == parameter_group_done) {
+        take_parameters(object, axis);
+        if (object.restartSeen != 0)
+            object.coupling = {};
+        ModuloInit(object.modulo, axis.status.position);
+        object.initState = init_message_mode;
+    } else if (axis.message.errors != 0) {
+        fail(object, error::initialization_failed);
+    }
+}
+
+/// Writes one parameter; the next state waits for the answer.
+void write_parameter(McObj& object, DRX40AXIS_typ& axis, Slot slot, uint32_t value)
+{
+    if (object.requestPending != 0)
+        return;
+    object.requestPending = 1;
+    std::memcpy(object.singleParValue, &value, sizeof(value));
+    const uint16_t result = request_parameter(&axis, ncWRITE, par_id(object, slot), object.singleParValue,
+                                              fb_id::MC_InitFunction);
+    if (result == action_status::accepted)
+        ++object.initState;
+    else
+        object.requestPending = 0;
+}
+
+/// True when the drive has taken the parameter.
+bool parameter_written(McObj& object, const DRX40AXIS_typ& axis, uint16_t error)
+{
+    if (axis.service.answer == service_answer::pending)
+        return false;
+    object.requestPending = 0;
+    if (axis.service.answer == axis.service.par_id)
+        return true;
+    fail(object, error);
+    return false;
+}
+
+/// The record of the user program gives the position back when the axis is homed.
+bool position_is_restored(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    return object.endless.endlessRecordValid != 0 && has_encoder(axis);
+}
+
+void position_settled(McObj& object)
+{
+    object.endless.homedByFb = 0;
+    object.positionInvalid = 0;
+    ++object.positionResetCount;
+    object.initState = init_position_valid;
+}
+
+void find_position(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const int32_t actual = axis.status.position;
+    if (object.axisState == state_none)
+        object.axisState = state_without_power(axis);
+    if (object.axisState == state_homing)
+        object.positionInvalid = 1;
+
+    if (object.positionInvalid == 0)
+        Modulo(object.modulo, actual);
+    else if (object.axisState == state_error_stop || object.axisState == state_stopping)
+        object.positionInvalid = 0;
+
+    const bool homed = axis.homing.homed == 1 && object.axisState != state_homing;
+    if (object.endless.homedByFb != 0) {
+        if (!position_is_restored(object, axis))
+            ModuloInit(object.modulo, actual);
+    } else if (homed && object.endless.endlessRecordAddress == nullptr) {
+        ModuloInit(object.modulo, actual);
+    } else {
+        return;
+    }
+    Modulo(object.modulo, actual);
+    position_settled(object);
+}
+
+/// Every cycle of an axis that blocks may use.
+void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
+{
+    object.plcopen.ActualVelocity = axis.status.speed * object.modulo.reciprocal;
+
+    const bool switched_off = object.poweredByLibrary != 0 && axis.controller.on == 0;
+    if (switched_off)
+        object.poweredByLibrary = 0;
+    if (switched_off || axis.movement.detail == movement::stopped_by_event) {
+        object.axisState = state_error_stop;
+        object.plcopen.CommandedVelocity = 0;
+    }
+
+    if (object.initState == init_position_open)
+        find_position(object, axis);
+    if (axis.status.speed != 0)
+        object.lastSpeed = axis.status.speed;
+    if (axis.test_link.exclusive_state == 1)
+        setAxisState(object);
+    if (object.commandFailed != 0)
+        setAxisStateAfterUpdateError(object);
+}
+
+void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)
+{
+    follow_axis(object, axis);
+    if (axis.homing.homed == 1 && object.axisState != state_homing) {
+        Modulo(object.modulo, axis.status.position);
+        refresh_endless_position(object);
+    } else {
+        object.positionInvalid = 1;
+        object.initState = init_position_open;
+    }
+}
+
+void run_state(McObj& object, DRX40AXIS_typ& axis)
+{
+    switch (object.initState) {
+    case init_start:
+        object.axisState = state_none;
+        object.initState = init_wait_for_drive;
+        break;
+    case init_wait_for_drive: wait_for_drive(object, axis); break;
+    case init_acknowledge_restart: acknowledge_restart(object, axis); break;
+    case init_wait_for_acknowledge:
+        if (axis.network.os_started == 0)
+            object.initState = init_send_parameters;
+        break;
+    case init_send_parameters: send_parameters(object, axis); break;
+    case init_wait_for_parameters: wait_for_parameters(object, axis); break;
+    case init_message_mode: write_parameter(object, axis, Slot::automat_message_mode, message_mode); break;
+    case init_message_mode_answer:
+        if (parameter_written(object, axis, error::initialization_failed))
+            object.initState = init_period;
+        break;
+    case init_period:
+        if (object.modulo.period == 0)
+            object.initState = init_ignore_limits;
+        else
+            write_parameter(object, axis, Slot::period, object.modulo.period);
+        break;
+    case init_period_answer:
+        if (parameter_written(object, axis, error::initialization_failed))
+            object.initState = init_ignore_limits;
+        break;
+    case init_ignore_limits:
+        if (is_real(axis) && object.modulo.period == 0)
+            object.initState = init_position_open;
+        else
+            write_parameter(object, axis, Slot::ignore_sw_limits, 1);
+        break;
+    case init_ignore_limits_answer:
+        if (parameter_written(object, axis, error::sw_limit_initialization_failed)) {
+            object.plcopen.swLimitsIgnored = 1;
+            object.initState = init_position_open;
+        }
+        break;
+    case init_position_open:
+        object.initDone = 1;
+        object.restartSeen = 0;
+        object.endless.endlessRefreshed = 0;
+        follow_axis(object, axis);
+        break;
+    case init_position_valid: follow_valid_position(object, axis); break;
+    case error::initialization_failed:
+    case error::sw_limit_initialization_failed:
+    case error::vax_homing_initialization_failed: object.axisState = state_error_stop; break;
+    default: break;
+    }
+}
+
+/// The drive does not have the channel, or has not said so yet.
+void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.network.phase != 0) {
+        object.netInitSeen = axis.network.phase;
+        object.initState = init_wait_for_drive;
+    } else if (object.netInitSeen != 0) {
+        object.netInitSeen = 0;
+        object.axisState = state_error_stop;
+        object.initState = error::initialization_failed;
+    }
+}
+
+/// A block has put the axis back after an error: it starts again.
+void restart_after_reset(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (object.initState <= error::endless_position_overwritten ||
+        object.axisState != state_without_power(axis))
+        return;
+    object.initState = init_wait_for_drive;
+    if (object.mcMod->setupState != setup_running)
+        object.mcMod->setupState = setup_start;
+}
+
+} // namespace
+
+void process_axis(McObj& object)
+{
+    nc_object* nc = object.ncObject;
+    if (nc == nullptr || nc->plcopen_disabled != 0 || object.parIdColumn == nullptr)
+        return;
+    DRX40AXIS_typ& axis = axis_of(object);
+    if (axis.head.nc_object != nc) {
+        object.initState = error::axis_structure_invalid;
+        return;
+    }
+    if (nc->deployed == 0) {
+        object.initState = error::initialization_failed;
+        object.initDone = 1;
+        return;
+    }
+    if (nc->channel_present == 0) {
+        wait_for_channel(object, axis);
+        return;
+    }
+    object.netInitSeen = 0;
+    restart_after_reset(object, axis);
+
+    const bool connected = axis.network.initialised != 0;
+    if (!connected && object.initState >= init_acknowledge_restart && object.initState <= init_position_valid)
+        connection_lost(object);
+    else
+        run_state(object, axis);
+}
+
+} // namespace motion_library

@@ -1,0 +1,323 @@
+#include "frame/unit_conversion.h"
+#include "single_axis/homing/home_steps.h"
+#include "single_axis/homing/position_restore.h"
+
+#include "drive_status.h"
+#include "parameter_ids.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace motion_library
+{
+
+Step end_homing(Home& home)
+{
+    home.leave_homing();
+    home.object().endless.homedByFb = 1;
+    home.release_command();
+    return home.done();
+}
+
+ListAnswer take_list_answer(const Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    return lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
+}
+
+namespace
+{
+
+/// Starts the homing without writing the home position.
+constexpr uint16_t start_as_it_is = ncSTART | action_flag::also_init;
+
+// ---- Inputs
+
+Step begin(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    home.clear_error();
+    if (!block.Execute)
+        return Step::wait;
+    block.ExecuteLatch = true;
+    if (!home.take_axis())
+        return Step::wait;
+    if (home.object().axisState > state_standstill)
+        return home.fail(error::movement_not_allowed);
+    block.ModeLatch = block.HomingMode;
+    block.PositionLatch = block.Position;
+    block.DoneLatch = false;
+    block.AbortLatch = false;
+    return home.go(initialising);
+}
+
+Step initialise(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    if (!home.axis_initialised())
+        return Step::wait;
+    if (!to_drive_position(home.object().modulo, block.PositionLatch, block.DrivePosition))
+        return home.fail(error::input_parameter_invalid);
+    return home.go(selecting_mode);
+}
+
+Step select_mode(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    const uint8_t mode = home.block.ModeLatch;
+    if (mode == home_mode::set_position)
+        return home.go(setting_position);
+    if (mode == home_mode::restore)
+        return begin_restore(home);
+    if (!write_homing_mode(home.object(), home.axis(), mode))
+        return home.fail(error::input_parameter_invalid);
+    return home.go(starting);
+}
+
+// ---- The drive homes the axis
+
+/// What the drive can do without its controller.
+bool needs_controller(uint8_t drive_mode)
+{
+    constexpr uint8_t without[] = {homing_mode::direct, homing_mode::absolute_encoder,
+                                   homing_mode::absolute_encoder_in_range, homing_mode::distance_coded,
+                                   homing_mode::distance_coded_in_range};
+    return std::ranges::find(without, drive_mode) == std::end(without);
+}
+
+Step start(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step) || !home.ready(check::ready))
+        return step;
+    DRX40AXIS_typ& axis = home.axis();
+    const uint8_t mode = home.block.ModeLatch;
+    if (is_virtual(axis) && mode > home_mode::direct && mode != home_mode::as_it_is)
+        return home.fail(error::input_parameter_invalid);
+    if (is_real(axis) && axis.controller.on == 0 && needs_controller(axis.homing.mode))
+        return home.fail(error::controller_off);
+
+    AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
+    if (home.object().axisState > state_standstill) // another block was faster
+        return home.fail(error::movement_not_allowed);
+    uint16_t action = start_as_it_is;
+    if (mode != home_mode::as_it_is) {
+        axis.homing.position = home.block.DrivePosition;
+        action = ncSTART;
+    }
+    if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    home.take_command();
+    return home.go(homing);
+}
+
+/// A real drive says twice that it is homed: in its status word and in its general status.
+Step watch(Home& home)
+{
+    const DRX40AXIS_typ& axis = home.axis();
+    const bool homed = axis.homing.homed == 1;
+    if (!homed && axis.movement.subject != movement::none)
+        return Step::wait;
+    if (is_real(axis))
+        return home.go(reading_status);
+    return homed ? home.go(settling) : home.failed(error::homing_not_possible);
+}
+
+Step read_status(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step) || !list_is_free(home.object()))
+        return step;
+    MC_Home_typ& block = home.block;
+    if (!lockMcObjParArray(block.AxisLatch, block.ListLockKey))
+        return Step::wait;
+    AxisLock lock(block.AxisLatch);
+    if (!lock || request_parameter(block.AxisLatch, ncREAD, parid::general_status, &block.StatusData,
+                                   fb_id::MC_Home) != action_status::accepted) {
+        home.release_list();
+        return Step::wait;
+    }
+    return home.go(waiting_for_status, Step::wait);
+}
+
+Step homing_failed(Home& home)
+{
+    home.object().axisState = state_error_stop;
+    home.release_command();
+    return home.fail(error::homing_not_possible);
+}
+
+Step wait_for_status(Home& home)
+{
+    const DRX40AXIS_typ& axis = home.axis();
+    const uint16_t answer = axis.service.answer;
+    if (answer == service_answer::pending)
+        return Step::wait;
+    home.release_list();
+    if (answer != axis.service.par_id)
+        return homing_failed(home);
+    if ((home.block.StatusData & general_status::HOMING_ACTIVE) != 0)
+        return home.go(reading_status, Step::wait);
+    const nc_object& nc = *axis.head.nc_object;
+    if ((nc.module->channel[nc.channel].status_block->status_word & drive_status::HOMED) == 0)
+        return homing_failed(home);
+    return axis.homing.homed == 1 ? home.go(settling) : home.go(reading_status, Step::wait);
+}
+
+// ---- The axis has its position
+
+Step settle(Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = home.object();
+    InitCommandedOffsetAndPosition(object, home.axis().status.position);
+    if (home.restores())
+        return hand_over_record(home);
+    if (object.endless.endlessRecordAddress != nullptr) {
+        if (has_encoder(home.axis()))
+            return home.go(selecting_encoder, Step::wait);
+        begin_record(object);
+    }
+    return end_homing(home);
+}
+
+// ---- A periodic axis gets another position without being homed
+
+Step set_position(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    ParameterList list(block.AxisLatch, block.ListLockKey);
+    if (!list)
+        return Step::wait;
+    McObj& object = home.object();
+    const int32_t base = home.axis().status.position - block.DrivePosition;
+    list.set(par_id(object, Slot::period_offset), base);
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    object.commandedOffset = base;
+    object.commandedPos = block.DrivePosition;
+    return home.go(waiting_for_offset, Step::wait);
+}
+
+/// Drive and library take the new period at the same time; the axis may have moved meanwhile.
+Step wait_for_offset(Home& home)
+{
+    const ListAnswer answer = take_list_answer(home);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (answer != ListAnswer::done)
+        return home.fail(error::drive_error);
+    McObj& object = home.object();
+    const int32_t actual = home.axis().status.position;
+    ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
+    home.release_list();
+    return home.done();
+}
+
+// ---- The end
+
+Step hold_outputs(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    if (block.Execute && !home.new_edge()) {
+        block.Done = block.DoneLatch;
+        block.CommandAborted = block.AbortLatch;
+        return Step::wait;
+    }
+    block.DoneLatch = false;
+    block.AbortLatch = false;
+    home.clear_error();
+    return home.go(idle, block.Execute ? Step::next : Step::wait);
+}
+
+/// Only the block that homes the axis may end its state; the begin hook then shows what the drive really does.
+Step leave_error(Home& home)
+{
+    if (home.block.AxisLatch != nullptr) {
+        home.release_list();
+        AxisLock lock(home.block.AxisLatch);
+        if (!lock)
+            return Step::wait;
+        McObj& object = home.object();
+        if (home.commands_axis()) {
+            if (object.axisState == state_homing)
+                home.leave_homing();
+            home.keep_position();
+            home.release_command();
+        }
+    }
+    return home.hold_error(home.block.Execute);
+}
+
+/// States in which another block can take the axis away.
+bool needs_command(uint8_t state)
+{
+    return state == homing || (state >= selecting_encoder && state <= restoring) || state == reading_status ||
+           state == waiting_for_status || state == settling;
+}
+
+bool can_restart(uint8_t state)
+{
+    return state == initialising || state == starting || state == homing || state == restoring ||
+           state == waiting_for_record;
+}
+
+Step run_home(Home& home)
+{
+    MC_Home_typ& block = home.block;
+    if (home.new_edge() && can_restart(block.State))
+        block.State = idle;
+    if (needs_command(block.State) && !home.commands_axis())
+        return home.aborted();
+    const bool at_work =
+        block.State > selecting_mode && block.State != finished && block.State != error_state;
+    if (at_work && block.Axis != block.AxisLatch)
+        return home.failed(error::axis_changed);
+    block.Busy = block.State != idle && block.State != finished;
+    switch (block.State) {
+    case idle: return begin(home);
+    case initialising: return initialise(home);
+    case selecting_mode: return select_mode(home);
+    case starting: return start(home);
+    case homing: return watch(home);
+    case selecting_encoder: return select_encoder(home);
+    case waiting_for_selection: return wait_for_selection(home);
+    case reading_encoder: return read_encoder(home);
+    case waiting_for_encoder: return wait_for_encoder(home);
+    case restoring: return restore(home);
+    case setting_position: return set_position(home);
+    case waiting_for_offset: return wait_for_offset(home);
+    case reading_status: return read_status(home);
+    case waiting_for_status: return wait_for_status(home);
+    case waiting_for_record: return wait_for_record(home);
+    case settling: return settle(home);
+    case finished: return hold_outputs(home);
+    default: return leave_error(home);
+    }
+}
+
+} // namespace
+} // namespace motion_library
+
+void MC_Home(MC_Home_typ* block)
+{
+    using namespace motion_library;
+    if (!any(block->Execute, block->Busy, block->Done, block->CommandAborted, block->Error))
+        return;
+    Home home(*block);
+    if (!block->Execute)
+        block->ExecuteLatch = false;
+    block->Busy = false;
+    block->Done = false;
+    block->CommandAborted = false;
+    home.run_states([&] { return run_home(home); });
+    if (!block->AbortLatch)
+        home.connected(block->Busy);
+    home.finish();
+}

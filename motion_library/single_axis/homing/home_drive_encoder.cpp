@@ -1,0 +1,465 @@
+// MC_KQ_HomeDrxEncoder: the drive homes the encoder by itself. It tells that it is done with one bit for each encoder,
+// which a function block in the drive gathers in one value of the cyclic data.
+
+#include "homing.h"
+
+#include "frame/block_frame.h"
+#include "frame/cyclic_data/setup.h"
+#include "frame/parameter_list.h"
+#include "frame/unit_conversion.h"
+#include "single_axis/homing/drive_encoder_position.h"
+#include "single_axis/homing/encoder_numbers.h"
+#include "single_axis/homing/encoder_position.h"
+#include "single_axis/homing/home_bits.h"
+#include "single_axis/homing/homing_modes.h"
+
+#include "function_block_ids.h"
+#include "parameter_ids.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace motion_library
+{
+
+namespace
+{
+
+enum State : uint8_t
+{
+    idle = 0,
+    creating_block = 1,
+    waiting_for_block = 2,
+    reading_cyclic = cyclic_setup::read, ///< and the two states behind it
+    starting = 10,
+    waiting_for_start = 20,
+    waiting_for_fresh_bit = 30,
+    homing = 40,
+    reading_offset = 50,
+    waiting_for_offset = 60,
+    finished = 70,
+    reading_encoder = 80,
+    waiting_for_encoder = 81
+};
+
+/// Parameters of an encoder, by its index. The virtual one has no position of its own.
+struct EncoderParameters
+{
+    uint16_t start_homing;
+    uint16_t homing_offset;
+    uint16_t position;
+};
+
+constexpr EncoderParameters encoder_parameters[] = {
+    {parid::virtual_encoder_command_start_homing_procedure, 0, 0},
+    {parid::encoder1_command_start_homing_procedure, parid::encoder1_homing_offset,
+     parid::encoder1_actual_position},
+    {parid::encoder2_homing_start, parid::encoder2_homing_offset, parid::encoder2_actual_position},
+    {parid::encoder3_command_start_homing_procedure, parid::encoder3_homing_offset,
+     parid::encoder3_actual_position},
+};
+
+constexpr uint8_t virtual_encoder = 0;
+constexpr uint8_t with_reference_pulse = 8;
+
+struct HomeEncoder : BlockCall<MC_KQ_HomeDrxEncoder_typ>
+{
+    explicit HomeEncoder(MC_KQ_HomeDrxEncoder_typ& block)
+        : BlockCall(block, fb_id::MC_KQ_HomeDrxEncoder), block(block)
+    {}
+
+    McMod& channel() const { return *object().mcMod; }
+    DrxEncEndless& encoder() const { return channel().encoder[block.EncoderIndex]; }
+    uint8_t& homings() const { return channel().encoderHomingCounter[block.EncoderIndex]; }
+    const EncoderParameters& parameters() const { return encoder_parameters[block.EncoderIndex]; }
+    uint8_t drive() const { return axis().hw_info.drive_type; }
+
+    bool restores() const { return block.ModeLatch == home_mode::restore; }
+    bool has_record() const { return block.EncoderIndex != virtual_encoder && encoder().record != nullptr; }
+    bool simulated() const { return axis().simulation.mode != 0; }
+    bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
+
+    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
+
+    Step done()
+    {
+        encoder().active = 1; // the begin hook follows the encoder from now on
+        block.DoneLatch = true;
+        block.BusyLatch = false;
+        return go(finished);
+    }
+
+    /// Another homing of the same encoder has begun.
+    Step aborted()
+    {
+        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
+        block.AbortLatch = true;
+        block.BusyLatch = false;
+        report(MC_TRC_FB_INFO);
+        return go(finished);
+    }
+
+    MC_KQ_HomeDrxEncoder_typ& block;
+};
+
+// ---- Inputs
+
+/// What the drive is asked to do in each mode.
+struct EncoderHoming
+{
+    uint8_t mode;
+    uint8_t code;
+    uint8_t bits;
+};
+
+constexpr EncoderHoming encoder_homings[] = {
+    {1, homing_mode::direct, 0},
+    {5, homing_mode::direct, with_reference_pulse},
+    {4, homing_mode::absolute_encoder, 0},
+    {home_mode::restore, homing_mode::absolute_encoder, 0},
+};
+
+/// 0 or an error.
+uint16_t take_inputs(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (!is_real(home.axis()))
+        return error::axis_type_not_supported;
+    const auto index = encoder_index(home.drive(), block.Encoder, EncoderUse::homing);
+    const auto* way = std::ranges::find(encoder_homings, block.HomingMode, &EncoderHoming::mode);
+    if (!index || way == std::end(encoder_homings) ||
+        !to_dint(std::round(block.Position), block.DrivePosition))
+        return error::input_parameter_invalid;
+
+    block.EncoderIndex = *index;
+    block.ModeLatch = block.HomingMode;
+    block.ModeCode = way->code;
+    block.ModeBits = way->bits;
+    block.OffsetLatch = block.ReferenceOffset;
+    block.ReadOffsetLatch = block.EncoderIndex == virtual_encoder ? 0 : block.ReadHomingOffset;
+    if (home.restores()) {
+        if (!home.has_record() || home.encoder().valid == 0)
+            return error::permanent_variable_invalid;
+        if (home.simulated())
+            block.ModeCode = homing_mode::direct;
+    }
+    return 0;
+}
+
+Step begin(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (!block.Execute)
+        return Step::wait;
+    block.ExecuteLatch = true;
+    block.DoneLatch = false;
+    block.AbortLatch = false;
+    if (!home.take_axis())
+        return Step::wait;
+    if (const uint16_t error = take_inputs(home))
+        return home.fail(error);
+    home.encoder().active = 0;
+    block.Token = ++home.homings();
+    block.BusyLatch = true;
+    return home.go(creating_block);
+}
+
+// ---- The function block in the drive
+
+DfxResource& resource(const HomeEncoder& home)
+{
+    return home.channel().dfx[static_cast<uint16_t>(DriveBlockKind::status_combination) - 1];
+}
+
+Step create_block(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    ParameterList list(block.AxisLatch, block.ListLockKey);
+    if (!list || !lockMcModDfx(block.AxisLatch))
+        return Step::wait;
+    const uint16_t error =
+        DfxFindAlloc(nullptr, block.AxisLatch, fb_id::MC_KQ_HomeDrxEncoder,
+                     static_cast<uint16_t>(DriveBlockKind::status_combination), 1, block.DfxIndex);
+    const bool created = error == 0 && resource(home).created[block.DfxIndex] != 0;
+    unlockMcModDfx(block.AxisLatch);
+    if (error != 0)
+        return home.fail(error);
+    if (created)
+        return home.go(reading_cyclic);
+    add_home_bits(list, home.drive(), block.DfxIndex);
+    const uint16_t result =
+        list.send(ListKind::setup_no_shadows, fb_id::MC_KQ_HomeDrxEncoder, ncINIT | action_flag::library);
+    return result == action_status::accepted ? home.go(waiting_for_block, Step::wait) : Step::wait;
+}
+
+ListAnswer take_list_answer(HomeEncoder& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    const ListAnswer answer = lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
+    if (answer != ListAnswer::pending)
+        home.release_list();
+    return answer;
+}
+
+Step wait_for_block(HomeEncoder& home)
+{
+    switch (take_list_answer(home)) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: resource(home).created[home.block.DfxIndex] = 1; return home.go(reading_cyclic);
+    default: return home.fail(error::parameter_list_failed);
+    }
+}
+
+Step read_cyclic(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    CyclicReadRequest request = {.axis = block.AxisLatch,
+                                 .state = block.State,
+                                 .listKey = block.ListLockKey,
+                                 .cyclicKey = block.CyclicLockKey,
+                                 .triggerLevel = block.Execute,
+                                 .startLatch = block.ExecuteLatch};
+    request.entry[0] = {.parId = home_bits_parameter(block.DfxIndex),
+                        .size = 1,
+                        .valueOffset = &block.ValueOffset,
+                        .recordIndex = &block.RecordIndex};
+    if (home.has_record())
+        request.entry[1] = {.parId = home.parameters().position,
+                            .size = 4,
+                            .valueOffset = &home.encoder().valueOffset,
+                            .recordIndex = &home.encoder().recordIndex};
+    switch (CyclicReadInit(request, fb_id::MC_KQ_HomeDrxEncoder)) {
+    case SetupResult::done:
+        if (home.restores())
+            load_record(
+                home.encoder()); // not earlier: a drive that starts clears what is known of its encoders
+        return home.go(home.restores() && !home.simulated() ? reading_encoder : starting);
+    case SetupResult::restart: return home.go(idle);
+    case SetupResult::aborted: return home.aborted();
+    case SetupResult::error: return home.fail(request.errorId);
+    default: return Step::wait;
+    }
+}
+
+// ---- The homing
+
+struct __attribute__((packed)) HomingCommand
+{
+    int32_t position;
+    uint8_t code;
+    uint8_t bits;
+};
+
+int32_t commanded_position(const HomeEncoder& home)
+{
+    if (home.restores() && home.simulated())
+        return static_cast<int32_t>(home.encoder().endlessPosition);
+    return home.block.ModeCode == homing_mode::absolute_encoder ? home.block.OffsetLatch
+                                                                : home.block.DrivePosition;
+}
+
+Step start(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    ParameterList list(block.AxisLatch, block.ListLockKey);
+    if (!list)
+        return Step::wait;
+    block.OffsetLatch = commanded_position(home);
+    list.set(home.parameters().start_homing,
+             HomingCommand{block.OffsetLatch, block.ModeCode, block.ModeBits});
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_KQ_HomeDrxEncoder) != action_status::accepted)
+        return Step::wait;
+    return home.go(waiting_for_start, Step::wait);
+}
+
+Step wait_for_start(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    const ListAnswer answer = take_list_answer(home);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (answer != ListAnswer::done)
+        return home.fail(error::drive_error);
+    block.TimeStamp = p_nc_list->cycle_time_stamp;
+    if (home.restores()) {
+        DrxEncEndless& encoder = home.encoder();
+        encoder.lastPosition = block.OffsetLatch;
+        if (!home.simulated())
+            encoder.lastPosition += static_cast<int32_t>(CalculateAbsoluteEncoderPosition(encoder.encData));
+    }
+    return home.go(waiting_for_fresh_bit, Step::wait);
+}
+
+bool is_homed(const HomeEncoder& home)
+{
+    const uint8_t bits = home.channel().cyclic.values[home.block.ValueOffset];
+    return (bits & home_bit(home.drive(), home.block.EncoderIndex)) != 0;
+}
+
+/// Time in which every record of the cyclic data has come once.
+uint32_t refresh_time(const HomeEncoder& home)
+{
+    const CyclicDataArea& cyclic = home.channel().cyclic;
+    const McObj& object = home.object();
+    const uint8_t task_class =
+        object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
+    return std::max(object.netCycleUs, cycle_time_of(task_class)) * cyclic.cycleDivider * cyclic.recordsInUse;
+}
+
+/// The bit may still be that of the last homing.
+Step wait_for_fresh_bit(HomeEncoder& home)
+{
+    const uint32_t elapsed = p_nc_list->cycle_time_stamp - home.block.TimeStamp;
+    if (is_homed(home) && elapsed <= refresh_time(home) / p_nc_list->us_per_tick)
+        return Step::wait;
+    return home.go(homing);
+}
+
+Step watch(HomeEncoder& home)
+{
+    if (!is_homed(home))
+        return Step::wait;
+    const bool offset_wanted = home.block.ReadOffsetLatch == 1 || home.has_record();
+    return home.restores() || !offset_wanted ? home.done() : home.go(reading_offset);
+}
+
+Step read_offset(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (!list_is_free(home.object()) || !lockMcObjParArray(block.AxisLatch, block.ListLockKey))
+        return Step::wait;
+    AxisLock lock(block.AxisLatch);
+    if (!lock ||
+        request_parameter(block.AxisLatch, ncREAD, home.parameters().homing_offset, &block.HomingOffsetLatch,
+                          fb_id::MC_KQ_HomeDrxEncoder) != action_status::accepted) {
+        home.release_list();
+        return Step::wait;
+    }
+    return home.go(waiting_for_offset, Step::wait);
+}
+
+Step wait_for_offset(HomeEncoder& home)
+{
+    const nc_service_req& request = home.axis().service;
+    const uint16_t answer = request.answer;
+    if (answer == service_answer::pending)
+        return Step::wait;
+    home.release_list();
+    if (answer != request.par_id)
+        return home.fail(error::parameter_list_failed);
+    return home.has_record() && !home.simulated() ? home.go(reading_encoder) : home.done();
+}
+
+// ---- Position data of the encoder
+
+Step read_encoder(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (!list_is_free(home.object()) || !lockMcObjParArray(block.AxisLatch, block.ListLockKey))
+        return Step::wait;
+    AxisLock lock(block.AxisLatch);
+    if (lock) {
+        nc_data_block& data = block.AxisLatch->data_block;
+        data.block_par_id = parid::encoder_position_data_block;
+        data.index1_par_id = parid::encoder_index_position_data_block;
+        data.index1_value = block.EncoderIndex;
+        data.index2_par_id = 0;
+        data.buffer_length = offsetof(EncoderData, reserved);
+        data.buffer = &home.encoder().encData;
+        if (McNcaction(block.AxisLatch, ncDATA_BLOCK, ncREAD, fb_id::MC_KQ_HomeDrxEncoder) ==
+            action_status::accepted)
+            return home.go(waiting_for_encoder, Step::wait);
+    }
+    home.release_list();
+    return Step::wait;
+}
+
+Step wait_for_encoder(HomeEncoder& home)
+{
+    const nc_data_block& data = home.axis().data_block;
+    if (data.done == 0 && data.error == 0)
+        return Step::wait;
+    home.release_list();
+    DrxEncEndless& encoder = home.encoder();
+    if (data.error != 0 || !scale_encoder(encoder))
+        return home.fail(error::parameter_list_failed);
+    if (home.restores()) {
+        restore_position(encoder);
+        home.block.OffsetLatch = encoder.refOffset;
+        return home.go(starting);
+    }
+    begin_record(encoder, home.block.HomingOffsetLatch);
+    return home.done();
+}
+
+// ---- The end
+
+Step hold_outputs(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (block.Execute && !home.new_edge())
+        return Step::wait;
+    block.DoneLatch = false;
+    block.AbortLatch = false;
+    return home.go(idle, block.Execute ? Step::next : Step::wait);
+}
+
+Step leave_error(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    if (block.AxisLatch != nullptr)
+        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
+    block.BusyLatch = false;
+    return home.hold_error(block.Execute);
+}
+
+Step run_home(HomeEncoder& home)
+{
+    MC_KQ_HomeDrxEncoder_typ& block = home.block;
+    const bool at_work = block.State != idle && block.State != finished && block.State != error_state;
+    if (at_work) {
+        if (!home.ready(block.State == creating_block ? check::ready : check::axis_unchanged))
+            return Step::wait;
+        if (home.homings() != block.Token)
+            return home.aborted();
+    }
+    switch (block.State) {
+    case idle: return begin(home);
+    case creating_block: return create_block(home);
+    case waiting_for_block: return wait_for_block(home);
+    case cyclic_setup::read:
+    case cyclic_setup::read_list:
+    case cyclic_setup::read_confirmation: return read_cyclic(home);
+    case starting: return start(home);
+    case waiting_for_start: return wait_for_start(home);
+    case waiting_for_fresh_bit: return wait_for_fresh_bit(home);
+    case homing: return watch(home);
+    case reading_offset: return read_offset(home);
+    case waiting_for_offset: return wait_for_offset(home);
+    case finished: return hold_outputs(home);
+    case reading_encoder: return read_encoder(home);
+    case waiting_for_encoder: return wait_for_encoder(home);
+    default: return leave_error(home);
+    }
+}
+
+} // namespace
+} // namespace motion_library
+
+void MC_KQ_HomeDrxEncoder(MC_KQ_HomeDrxEncoder_typ* block)
+{
+    using namespace motion_library;
+    if (!any(block->Execute, block->Done, block->Busy, block->CommandAborted, block->Error))
+        return;
+    HomeEncoder home(*block);
+    if (!block->Execute)
+        block->ExecuteLatch = false;
+    home.run_states([&] { return run_home(home); });
+    if (!block->AbortLatch)
+        home.connected(block->BusyLatch);
+    block->Done = block->DoneLatch;
+    block->CommandAborted = block->AbortLatch;
+    block->Busy = block->BusyLatch;
+    block->HomingOffset = block->HomingOffsetLatch;
+    home.finish();
+}

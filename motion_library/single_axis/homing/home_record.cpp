@@ -1,0 +1,142 @@
+// Reads the encoder of an axis: to begin its record after a homing, or to give it the position in the record.
+
+#include "frame/read_list.h"
+#include "single_axis/homing/home_steps.h"
+#include "single_axis/homing/position_restore.h"
+
+#include "parameter_ids.h"
+
+#include <cstddef>
+
+namespace motion_library
+{
+
+namespace
+{
+
+Step prepare_restore(Home& home)
+{
+    home.object().endless.lastRefOffset = restore_offset(home.object());
+    return home.go(restoring);
+}
+
+} // namespace
+
+Step select_encoder(Home& home)
+{
+    constexpr uint16_t of_position_controller = 0;
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    ParameterList list(home.block.AxisLatch, home.block.ListLockKey);
+    if (!list)
+        return Step::wait;
+    list.set(parid::encoder_index_position_data_block, of_position_controller);
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    return home.go(waiting_for_selection, Step::wait);
+}
+
+Step wait_for_selection(Home& home)
+{
+    switch (take_list_answer(home)) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: return home.go(reading_encoder);
+    default: return home.failed(error::parameter_list_failed);
+    }
+}
+
+/// The block opens with its length and comes in segments of six bytes.
+Step read_encoder(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = home.object();
+    auto* data = reinterpret_cast<std::byte*>(&object.endless.encData);
+    const uint16_t result = read_parameters(home.block.AxisLatch,
+                                            {{parid::encoder_position_data_block, 0, object.singleParValue},
+                                             {parid::read_block_segment, 0, data},
+                                             {parid::read_block_segment, 0, data + 6},
+                                             {parid::read_block_segment, 0, data + 12},
+                                             {parid::read_block_segment, 0, data + 18},
+                                             {parid::read_block_segment, 0, data + 24},
+                                             {parid::read_last_block_segment, 0, data + 30}},
+                                            fb_id::MC_Home);
+    static_assert(sizeof(EncoderData) == 36);
+    return result == action_status::accepted ? home.go(waiting_for_encoder, Step::wait) : Step::wait;
+}
+
+Step wait_for_encoder(Home& home)
+{
+    const ListAnswer answer = take_list_answer(home);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (answer != ListAnswer::done)
+        return home.failed(error::drive_error);
+    home.release_list();
+    McObj& object = home.object();
+    if (!scale_encoder(object))
+        return home.failed(error::homing_not_possible);
+    if (home.restores())
+        return prepare_restore(home);
+    begin_record(object);
+    return end_homing(home);
+}
+
+Step begin_restore(Home& home)
+{
+    AxisLock lock(home.block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    if (home.object().axisState > state_standstill)
+        return home.fail(error::movement_not_allowed);
+    if (!load_record(home.object()))
+        return home.fail(error::permanent_variable_invalid);
+    home.take_command();
+    return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
+}
+
+/// The encoder itself knows the position, all but the offset. An axis without one is put there.
+Step restore(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step) || !home.ready(check::ready))
+        return step;
+    DRX40AXIS_typ& axis = home.axis();
+    AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
+    axis.homing.position = home.object().endless.lastRefOffset;
+    set_homing_method(axis, has_encoder(axis) ? homing_mode::absolute_encoder : homing_mode::direct);
+    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
+        return Step::wait;
+    return home.go(homing);
+}
+
+/// The begin hook has to see the restored position before anybody relies on it.
+Step hand_over_record(Home& home)
+{
+    McObj& object = home.object();
+    follow_restored_position(object);
+    home.leave_homing();
+    object.endless.endlessRefreshed = 0;
+    object.endless.homedByFb = 1;
+    return home.go(waiting_for_record, Step::wait);
+}
+
+Step wait_for_record(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    if (home.object().endless.endlessRefreshed == 0)
+        return Step::wait;
+    home.release_command();
+    return home.done();
+}
+
+} // namespace motion_library

@@ -1,0 +1,73 @@
+#include "single_axis/homing/homing_modes.h"
+
+#include "state/library_records.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace motion_library
+{
+
+namespace
+{
+
+constexpr uint8_t unchanged = 255;
+
+constexpr struct
+{
+    uint8_t mode; ///< `HomingMode`
+    uint8_t drive_mode;
+    uint8_t flag;
+} homing_methods[] = {
+    {1, homing_mode::direct, 0},
+    {2, homing_mode::any_edge, 0},
+    {3, homing_mode::end_switch, 0},
+    {4, homing_mode::absolute_encoder, 0},
+    {5, homing_mode::direct, 1},
+    {6, homing_mode::absolute_encoder_in_range, 0},
+    {8, homing_mode::reference_switch, 0},
+    {9, homing_mode::distance_coded, 1},
+    {10, homing_mode::distance_coded_in_range, 1},
+    {12, unchanged, unchanged},
+    {13, homing_mode::restore_position, unchanged},
+    {14, homing_mode::block, 1},
+};
+
+} // namespace
+
+void set_homing_method(DRX40AXIS_typ& axis, uint8_t drive_mode)
+{
+    axis.homing.mode = drive_mode;
+    axis.homing.mode_flag[3] = 0;
+}
+
+bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)
+{
+    uint8_t& drive_mode = axis.homing.mode;
+    uint8_t& flag = axis.homing.mode_flag[3];
+    if (mode == home_mode::from_axis_structure) {
+        drive_mode = object.endless.homingModeDefault;
+        flag = object.endless.homingFlagDefault;
+        return true;
+    }
+    const auto method = std::ranges::find(homing_methods, mode, [](const auto& row) { return row.mode; });
+    if (method == std::end(homing_methods))
+        return false;
+    if (method->drive_mode != unchanged)
+        drive_mode = method->drive_mode;
+    if (method->flag != unchanged)
+        flag = method->flag;
+    return true;
+}
+
+void InitCommandedOffsetAndPosition(McObj& object, int32_t actual)
+{
+    const auto period = static_cast<int32_t>(object.modulo.period);
+    object.commandedOffset = period != 0 ? actual / period * period : 0;
+    object.commandedPos = actual;
+    object.modulo.base = 0;
+    object.plcopen.CommandedPosition =
+        static_cast<float>(actual - object.commandedOffset) * object.modulo.reciprocal;
+}
+
+} // namespace motion_library

@@ -1,0 +1,60 @@
+#include "single_axis/moves/move_target.h"
+
+#include "frame/unit_conversion.h"
+
+#include "error_numbers.h"
+#include "moves.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace motion_library
+{
+
+uint16_t check_direction(const ModuloRecord& axis, int32_t target, uint8_t direction)
+{
+    if (axis.period == 0)
+        return direction <= automat_directions + move_direction::beyond_period
+                   ? 0
+                   : error::input_parameter_invalid;
+
+    const uint8_t way = direction >= automat_directions ? direction - automat_directions : direction;
+    if (way > move_direction::shortest_way && way != move_direction::beyond_period)
+        return error::input_parameter_invalid;
+    const bool inside = target >= 0 && static_cast<uint32_t>(target) < axis.period;
+    return inside || way == move_direction::beyond_period ? 0 : error::target_outside_period;
+}
+
+int64_t period_base_of_target(const ModuloRecord& axis, float tolerance, int32_t target, uint8_t direction)
+{
+    const int64_t period = axis.period;
+    const PeriodicPosition now = position_of(axis);
+    const int64_t base = now.base;
+    const int64_t way = int64_t{target} - now.inside;
+    const uint8_t d = direction % automat_directions;
+    if (target < 0 || target >= period)
+        return base;
+
+    const int64_t distance = std::min(std::abs(way), period - std::abs(way));
+    int32_t near = 0;
+    to_dint((tolerance + 0.5F * axis.reciprocal) * static_cast<float>(axis.units), near);
+    if (d == move_direction::shortest_way || distance <= near) {
+        if (2 * way > period)
+            return base - period;
+        return 2 * way <= -period ? base + period : base;
+    }
+    if (d == move_direction::positive && way < 0)
+        return base + period;
+    if (d == move_direction::negative && way > 0)
+        return base - period;
+    return base;
+}
+
+PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t period)
+{
+    PeriodicPosition target = split_position(int64_t{from.inside} + distance, period);
+    target.base += from.base;
+    return target;
+}
+
+} // namespace motion_library

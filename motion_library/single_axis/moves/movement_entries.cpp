@@ -1,0 +1,40 @@
+#include "single_axis/moves/movement_entries.h"
+
+#include "frame/parameter_list.h"
+
+#include <bit>
+
+namespace motion_library
+{
+
+StartValue start_speed(float speed, uint8_t mode)
+{
+    return {.value = std::bit_cast<int32_t>(speed), .mode = mode};
+}
+
+void add_speeds_to_target(ParameterList& list, McObj& object, const MovementValues& values)
+{
+    MovementShadows& shadow = object.shadow;
+    list.set_changed(par_id(object, Slot::speed_pos), object.speedLimitPos == 0 ? 0 : values.speedPos,
+                     shadow.shadowSpeedPos);
+    list.set_changed(par_id(object, Slot::speed_neg), object.speedLimitNeg == 0 ? 0 : values.speedNeg,
+                     shadow.shadowSpeedNeg);
+}
+
+void add_accelerations(ParameterList& list, McObj& object, const MovementValues& values)
+{
+    MovementShadows& shadow = object.shadow;
+    list.set_changed(par_id(object, Slot::accel_pos), values.accelPos, shadow.shadowAccelPos);
+    list.set_changed(par_id(object, Slot::decel_pos), values.decelPos, shadow.shadowDecelPos);
+    list.set_changed(par_id(object, Slot::accel_neg), values.accelNeg, shadow.shadowAccelNeg);
+    list.set_changed(par_id(object, Slot::decel_neg), values.decelNeg, shadow.shadowDecelNeg);
+}
+
+void set_commanded_target(McObj& object, int32_t base, int32_t inside)
+{
+    object.commandedOffset = base;
+    object.commandedPos = inside;
+    object.plcopen.CommandedPosition = static_cast<float>(inside) / static_cast<float>(object.modulo.units);
+}
+
+} // namespace motion_library

@@ -1,0 +1,20 @@
+/// List entries that blocks outside the move engine need too when they start a movement.
+#pragma once
+
+#include "single_axis/moves/limits.h"
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+/// Of a start parameter whose value is a speed.
+StartValue start_speed(float speed, uint8_t mode = 0);
+
+/// Speeds of a movement to a target; 0 for a direction that the axis must not take.
+void add_speeds_to_target(ParameterList&, McObj&, const MovementValues&);
+void add_accelerations(ParameterList&, McObj&, const MovementValues&);
+
+/// The axis is on its way there: the next distance counts from it.
+void set_commanded_target(McObj&, int32_t base, int32_t inside);
+
+} // namespace motion_library

@@ -1,0 +1,398 @@
+/// All that the library remembers: one block of memory, made at the start and freed at the end. It holds a record for
+/// each drive node (`McNode`), each drive channel (`McMod`) and each axis (`McObj`: a real and a virtual axis for every
+/// channel). The way from a user program's axis structure is `object_of(axis)`.
+///
+/// Blocks in user tasks and the two hooks in the manager's cyclic tasks share the records; what is changed in several
+/// steps is guarded by the locks of `try_locks.h`.
+#pragma once
+
+#include "state/automat_parameters.h"
+#include "state/cam_switch_sharing.h"
+#include "state/cam_tables.h"
+#include "state/cyclic_data_area.h"
+#include "state/drive_block_pool.h"
+#include "state/endless_records.h"
+#include "state/network_channels.h"
+#include "state/parid_table.h"
+#include "state/periodic_position.h"
+#include "state/plcopen_parameters.h"
+#include "state/try_locks.h"
+
+#include "axis_structure.h"
+#include "drive_node.h"
+#include "manager_object.h"
+#include "nc_object.h"
+#include "requests.h"
+#include "selectors.h"
+#include "trace_records.h"
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+struct McList;
+struct McNode;
+struct McMod;
+
+/// PLCopen state of an axis: the high byte is the state, the low byte tells how the axis got there.
+enum McAxisState : uint16_t
+{
+    state_none = 0, ///< not initialised yet
+    state_disabled = 0x100,
+    state_standstill = 0x200,
+    state_homing = 0x300,
+    state_homing_by_drive = 0x301, ///< also set-up functions of the drive
+    state_brake_test = 0x302,
+    state_error_stop = 0x400,
+    state_stopping = 0x500,
+    state_discrete_motion = 0x600,
+    state_discrete_by_drive = 0x601, ///< a halt, too
+    state_discrete_update_error = 0x602,
+    state_continuous_motion = 0x700,
+    state_event_move = 0x701,
+    state_velocity_control = 0x702,
+    state_torque_control = 0x703,
+    state_synchronized_motion = 0x800,
+    state_gear_coupling = 0x801,
+    state_cam_coupling = 0x802,
+    state_cam_automat = 0x803,
+    state_cyclic_without_override = 0x805,
+    state_other = 0x900
+};
+
+/// Stages of `McObj::initState`. Numbers above 29488 are errors that hold the axis in ErrorStop.
+enum InitState : uint16_t
+{
+    init_start = 0,
+    init_wait_for_drive = 1,
+    init_acknowledge_restart = 2,
+    init_wait_for_acknowledge = 3,
+    init_send_parameters = 4,
+    init_wait_for_parameters = 5,
+    init_message_mode = 6,
+    init_message_mode_answer = 7,
+    init_period = 8,
+    init_period_answer = 9,
+    init_ignore_limits = 15,
+    init_ignore_limits_answer = 16,
+    init_position_open = 18, ///< blocks may use the axis
+    init_position_valid = 19,
+};
+
+inline constexpr int list_capacity = 154;
+
+/// The parameters that the axis sends next, or has sent last. The manager reads and answers it.
+struct ParameterListArea
+{
+    McObjParArray header;
+    par_entry_shadow entry[list_capacity];
+};
+
+/// Values as the drive has them: a list then carries only what changes.
+struct MovementShadows
+{
+    float shadowSpeedPos;
+    float shadowSpeedNeg;
+    float shadowAccelPos;
+    float shadowDecelPos;
+    float shadowAccelNeg;
+    float shadowDecelNeg;
+};
+
+/// Value and mode of a start parameter, as the drive takes them.
+struct __attribute__((packed)) StartValue
+{
+    int32_t value;
+    uint8_t mode;
+};
+static_assert(sizeof(StartValue) == 5);
+
+/// More of them. They are unknown after a drive restart: all bytes 0xFF.
+struct StartShadows
+{
+    uint8_t periodDirection;
+    StartValue stopAfterTrigger;
+    float enableInputDecelPos;
+    float enableInputDecelNeg;
+    uint16_t eventSource;
+    uint16_t eventTargetPosition;
+    uint16_t eventTargetSpeed;
+    uint16_t eventCommand;
+    uint16_t torqueSource;
+    float torqueRamp;
+    float torque;
+    float torqueSpeedNeg;
+    float torqueSpeedPos;
+    float torqueAcceleration;
+};
+
+/// What a cam or gear coupling keeps of its slave axis.
+struct CouplingState
+{
+    DRX40AXIS_typ* autMasterAxis;
+    uint16_t autMasterParIdIn;
+    uint16_t autMasterParId;
+    float autMaxMasterSpeed;
+    int32_t autStartPosInPeriod;
+    uint8_t phaseShiftResetMark;
+    uint8_t offsetShiftResetMark;
+    uint8_t phaseShiftResetDone;
+    uint8_t offsetShiftResetDone;
+};
+
+struct ShiftChannel
+{
+    KeyedLock lock;
+    uint16_t activeFbId;
+};
+
+/// One axis.
+struct McObj
+{
+    McList* mcList;
+    McNode* mcNode;
+    McMod* mcMod;
+    nc_object* ncObject; ///< 0 = not bound
+    const uint16_t* parIdColumn;
+    const CamAutParShadow* autParDefaults;
+
+    uint16_t initState;
+    uint8_t initDone; ///< blocks may use the axis, or see the error in `initState`
+    uint8_t netInitSeen;
+    uint8_t requestPending;  ///< of the begin hook
+    uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
+    uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
+
+    // Who commands the axis. Written under the object lock.
+    uint8_t objLock;
+    uint16_t axisState;        ///< `McAxisState`; the manager shows it in the axis structure
+    uint16_t axisStateRequest; ///< last set by a block
+    uint16_t moveFbId;         ///< block whose command the manager accepted last, and its token
+    uint8_t moveCounter;
+    uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
+    uint16_t cmdFbId;
+    uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
+    uint8_t commandFailed;    ///< of the block that commands the axis
+
+    PlcopenParameters plcopen;
+    uint32_t netCycleUs;
+    uint32_t drivePeriodUs;
+
+    float lastSpeed; ///< drive units, the last that was not 0: gives the direction
+    ModuloRecord modulo;
+    int32_t commandedOffset; ///< period base of the last commanded target, and its place inside
+    int32_t commandedPos;
+    uint16_t positionResetCount;
+    uint8_t positionInvalid;
+    int32_t setPosition; ///< drive units, from the monitor data
+    float setSpeed;      ///< user units, likewise
+    AxisEndlessPosition endless;
+
+    ParameterListArea parArray;
+    KeyedLock parArrayLock;
+    uint8_t singleParValue[8]; ///< of a request for one parameter
+
+    float speedLimitPos; ///< drive units; 0 = no movement in this direction
+    float speedLimitNeg;
+    MovementShadows shadow;
+    StartShadows startShadow;
+    float velocityOverride; ///< 1.0 = 100 %
+    float accelOverride;
+
+    uint16_t autParFbId; ///< block that wrote the automat's parameters last
+    CamAutParShadow automat;
+    CouplingState coupling;
+    ShiftChannel phaseShift;
+    ShiftChannel offsetShift;
+    uint8_t loadLimitFlags;
+    uint16_t simulationMode;
+
+    ParDataObjRequest dataObjectRequest;
+    KeyedLock dataObjectLock;
+    union
+    {
+        NetCouplingRequest coupling;
+        nc_broadcast_req broadcast;
+    } networkRequest;
+
+    char errorTextModule[12];
+    KeyedLock setupLock; ///< held while the drive sets itself up: no list is sent meanwhile
+};
+
+/// Speed controller of a drive, as it was before a block changed it.
+struct SavedSpeedController
+{
+    uint32_t integralTime;
+    uint32_t gain;
+    uint32_t predictionTime;
+    uint16_t encoderParId;
+};
+
+struct TriggerSlot
+{
+    uint16_t latchIndex;
+    uint8_t owner; ///< 255 = free
+    uint8_t reserved;
+};
+
+inline constexpr int trigger_slots = 8;
+
+/// Stages of `McMod::setupState`.
+enum SetupState : uint16_t
+{
+    setup_start = 0,
+    setup_restore = 4,
+    setup_restore_answer = 5,
+    setup_check_frames = 6,
+    setup_selector = 7,
+    setup_selector_answer = 8,
+    setup_running = 9,
+    setup_failed = 255
+};
+
+/// One drive channel.
+struct McMod
+{
+    McObj* realAxisObj;
+    uint16_t setupState;
+    uint8_t setupMark;
+    uint8_t notAvailable; ///< one of its axes is disabled in the deployment
+
+    uint8_t dfxLock;
+    uint8_t dfxOwnerCounter;
+    DfxResource dfx[drive_block_kinds];
+
+    KeyedLock cyclicLock;
+    CyclicDataArea cyclic;
+
+    NetSendChannel sendChannel[send_channels];
+    NetReceiveChannel receiveChannel[receive_channels];
+    KeyedLock sendLock;
+    KeyedLock receiveLock;
+
+    SavedSpeedController savedSpeedController;
+    uint8_t restoreSpeedCtrl;
+    uint8_t restoreTorqueLimiter;
+    KeyedLock velocityControlLock;
+
+    uint16_t sequenceLength[10];
+    CamProfileTableEntry camProfile[cam_profiles];
+    TriggerSlot trigger[trigger_slots];
+    KeyedLock powerMeterLock;
+    CamSwitchSharing camSwitch;
+    DrxEncEndless encoder[4];
+    uint8_t encoderHomingCounter[4];
+};
+
+/// One drive node.
+struct McNode
+{
+    McList* mcList;
+    nc_module* ncModule;
+    const McCycLayout* layout;
+    McMod* firstMod;
+    uint16_t channelCursor; ///< channel at which the begin hook goes on
+    uint16_t station;       ///< number on its interface
+    float cycleTime;        ///< s
+};
+
+struct InterfaceStations
+{
+    uint8_t count;
+    uint8_t lock;
+    uint8_t reserved[2];
+};
+
+/// Locks of the traces that the whole controller shares.
+struct McTraceLockArea
+{
+    uint8_t networkTrace;
+    uint8_t parameterTrace;
+    uint8_t reserved[14];
+};
+
+struct McMsgRecord
+{
+    nc_msg_text_req request;
+    message_text_function* textFunction;
+    KeyedLock lock;
+};
+
+struct McParStructRecord
+{
+    nc_data_module_req request;
+    KeyedLock lock;
+};
+
+struct McParIdTable
+{
+    ParIdColumn realAxis;
+    ParIdColumn virtualAxis;
+    CamAutParShadow automatDefaults;
+};
+
+/// Head of the library's memory; the records follow it in the order of the pointers.
+struct McList
+{
+    uint32_t size;
+    uint16_t nodeCount;
+    uint16_t nodeCursor; ///< node at which the begin hook goes on
+    uint16_t channelCount;
+    uint8_t interfaceCount;
+
+    McNode* nodes;
+    McMod* mods;
+    McObj* objs; ///< 2 i = real, 2 i + 1 = virtual axis of channel i
+    McParIdTable* parIds;
+    InterfaceStations* ifStations;
+    McTraceLockArea* traceLocks;
+    McMsgRecord* msgRecord;
+    McParStructRecord* parStructRecord;
+    McEquSysArea* equSysArea;
+
+    McCycLayout powerlinkLayout;
+    McCycLayout emulatedLayout;
+
+    ncNET_GLOBAL* netGlobal;
+    MultiAxTrace* multiAxTrace;
+    void* plAction; ///< 0 = the controller has no POWERLINK
+};
+
+inline McObj& object_of(const DRX40AXIS_typ* axis) { return *axis->head.nc_object->mc_obj; }
+
+inline DRX40AXIS_typ& axis_of(const McObj& object)
+{
+    return *reinterpret_cast<DRX40AXIS_typ*>(object.ncObject->user_structure);
+}
+
+inline bool is_real(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncAXIS; }
+inline bool is_virtual(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncV_AXIS; }
+
+/// A virtual axis needs no power: it stands ready from the start.
+inline uint16_t state_without_power(const DRX40AXIS_typ& axis)
+{
+    return is_real(axis) ? state_disabled : state_standstill;
+}
+
+/// Of an axis without a movement and without an error.
+inline uint16_t state_at_rest(const DRX40AXIS_typ& axis)
+{
+    return axis.controller.on == 0 ? state_without_power(axis) : uint16_t{state_standstill};
+}
+
+/// The drive behind a virtual or simulated axis has no encoder of its own.
+inline bool has_encoder(const DRX40AXIS_typ& axis)
+{
+    return !is_virtual(axis) && axis.simulation.on != 1 && axis.simulation.mode == 0;
+}
+
+/// The cyclic data of the axis's channel are set up.
+inline bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
+
+inline uint16_t par_id(const McObj& object, Slot slot)
+{
+    return object.parIdColumn[static_cast<uint8_t>(slot)];
+}
+
+} // namespace motion_library
