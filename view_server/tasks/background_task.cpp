@@ -22,8 +22,6 @@ void reportException(const char* text)
 
 } // namespace
 
-void SleepUsecs(long microseconds) { RtkSleepTaskUsec(static_cast<uint32_t>(microseconds)); }
-
 void Task::TaskCallback(Task* task)
 {
     try {

@@ -1,12 +1,12 @@
 /// A task of the controller that runs one piece of work. What the work throws ends the task and is reported.
 #pragma once
 
+#include "tasks/sleep.h"
+
 #include <cstdint>
 
 namespace KQ::Core
 {
-
-void SleepUsecs(long microseconds);
 
 class Runnable
 {

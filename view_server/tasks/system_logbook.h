@@ -1,16 +1,12 @@
 /// Entries in the controller's logbook, for what the module's own log can't tell.
 #pragma once
 
+#include "tasks/kernel_status.h"
+
 #include <cstdarg>
 
 namespace KQ::Core
 {
-
-/// A kernel error as a status word; 0 stays 0.
-constexpr long kernelStatus(unsigned error)
-{
-    return error ? static_cast<long>(0xD0000000 | (error & 0xFFFF)) : 0;
-}
 
 long ReportSysEvent(unsigned severity, unsigned code, const char* text, long argument);
 

@@ -2,7 +2,7 @@
 
 #include "kernel.h"
 #include "tasks/exceptions.h"
-#include "tasks/system_logbook.h"
+#include "tasks/kernel_status.h"
 
 namespace KQ::Core
 {
