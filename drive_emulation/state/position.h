@@ -3,6 +3,7 @@
 // is a whole number of units and a fraction; whole units wrap in endless operation.
 
 #include <bit>
+#include <cmath>
 #include <cstdint>
 
 namespace drive_emulation
@@ -55,6 +56,30 @@ inline void advance(axis_position& position, const axis_position& distance)
     position.units += distance.units;
     advance(position, distance.fraction);
 }
+
+/// Returns the whole units of a value, toward zero and modulo 2^32, and its fraction. What is no number gives 0.
+inline axis_position split_position(double value)
+{
+    constexpr double range = 4294967296.0;
+    if (!(std::fabs(value) < range / 2)) [[unlikely]] {
+        const double within = std::isfinite(value) ? std::fmod(value, range) : 0;
+        const auto whole = static_cast<int64_t>(within);
+        return {static_cast<int32_t>(whole), static_cast<float>(within - static_cast<double>(whole))};
+    }
+    axis_position position{static_cast<int32_t>(value), 0};
+    advance(position, static_cast<float>(value - position.units)); // the fraction may be rounded up to a unit
+    return position;
+}
+
+/// Returns the position that lies `distance` beyond `base`, for distances that single precision cannot hold.
+inline axis_position shifted(const axis_position& base, double distance)
+{
+    axis_position position = split_position(distance + base.fraction);
+    position.units += base.units;
+    return position;
+}
+
+inline double as_double(const axis_position& position) { return position.units + double{position.fraction}; }
 
 inline axis_position operator-(const axis_position& a, const axis_position& b)
 {
