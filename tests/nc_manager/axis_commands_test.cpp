@@ -1,3 +1,4 @@
+#include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
@@ -69,6 +70,48 @@ TEST_F(AxisCommands, ARefusedLimitEndsTheGroupOnlyForTheMotionLibrary)
     }
     EXPECT_EQ(axis.message.errors, 2);
     EXPECT_EQ(axis.message.shown.par_id, parid::max_speed_negative);
+}
+
+TEST_F(AxisCommands, ControllerParametersThatTheDriveDoesNotTakeOverAreAnError)
+{
+    drive.node.library_present = 1;
+    for (const bool refused : {true, false}) {
+        drive.set_value<uint32_t>(parid::general_status, refused ? general_status::PARAMETERS_REFUSED : 0);
+        ASSERT_EQ(drive.act(ncCONTROLLER, ncINIT), action_status::accepted);
+        ASSERT_TRUE(drive.finish());
+        EXPECT_EQ(axis.controller.init_done, !refused);
+        EXPECT_EQ(drive.axis_object.axis_record->command_error, refused);
+    }
+}
+
+TEST_F(AxisCommands, AStopPassesCommandsThatWaitForTheIdleTask)
+{
+    const struct
+    {
+        const char* name;
+        uint16_t subject, action;
+        const uint8_t& result;
+    } cases[] = {
+        {"save", ncGLOBAL, ncSAVE, axis.par_module.done},
+        {"load", ncGLOBAL, ncLOAD, axis.par_module.done},
+        {"a set-up from a table does not start afterwards", ncSETUP, ncSTART, axis.setup.error},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        drive.requests.clear();
+        ASSERT_EQ(drive.act(c.subject, c.action), action_status::accepted);
+        drive.cycle(3);
+        ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+        drive.cycle(2);
+        EXPECT_EQ(drive.par_ids(), ParIds{parid::stop_movement});
+        EXPECT_EQ(drive.axis_object.hprio_lock, 0);
+        EXPECT_EQ(c.result, 0);
+
+        drive.axis_object.command_step = idle_step::done;
+        ASSERT_TRUE(drive.finish());
+        EXPECT_EQ(c.result, 1);
+        EXPECT_EQ(drive.par_ids(), ParIds{parid::stop_movement});
+    }
 }
 
 TEST_F(AxisCommands, HomingIsDoneWhenItsResultsHaveBeenRead)

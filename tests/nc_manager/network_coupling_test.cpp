@@ -106,11 +106,12 @@ TEST_F(NetworkCoupling, ForwardedValuesTakeThePlacesOfTheBroadcastFrame)
 
     const forwarded_value value{drive.node, 0, 1};
     broadcast_place place{};
-    for (uint16_t i = 0; i < 2; ++i) {
-        EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number, 0);
-        EXPECT_EQ(place.bit_offset, 64 * i);
+    for (int start = 0; start < 40; ++start) { // a value that has a place keeps it
+        const uint8_t slot = start % 2;
+        EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, {drive.node, 0, slot}, place).number, 0);
+        EXPECT_EQ(place.bit_offset, 64 * slot);
     }
-    EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number,
+    EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, {drive.node, 1, 1}, place).number,
               error::coupling_broadcast_full);
     EXPECT_EQ(broadcast.task_class[0].copy_count, 2);
 
@@ -122,6 +123,69 @@ TEST_F(NetworkCoupling, ForwardedValuesTakeThePlacesOfTheBroadcastFrame)
     drive.node.network_cycle_us = 1500;
     EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *receiver, value, place).number,
               error::coupling_cycle_times_incompatible);
+}
+
+/// The frame has four places; emulated drives of a second task class forward values into it too.
+TEST_F(NetworkCoupling, BroadcastPointsShareTheFrameWithForwardedValues)
+{
+    position_pair frame[4] = {};
+    copy_entry table[4] = {};
+    nc_bcast_if broadcast{.cycle_us = 1000,
+                          .length = sizeof frame,
+                          .offset = 100,
+                          .buffer = reinterpret_cast<uint8_t*>(frame),
+                          .entry_count = 4,
+                          .table = table};
+    const nc_bcast_tc::data_point plain{.entry_size = 8, .kind = 64};
+    broadcast.task_class[0] = {.task_class = 1, .wide = plain, .coupling = plain, .copies = table};
+    broadcast.task_class[1] = {.task_class = 2, .wide = plain, .coupling = plain, .copies = table + 4};
+    drive.node.broadcast = &broadcast;
+    const auto sender = std::make_unique<drive_node>();
+    sender->virtual_kind = virtual_drive::emulated;
+    sender->emulation_task_class = 2;
+    sender->network_cycle_us = 1000;
+    sender->multiplex_prescale = 1;
+    sender->broadcast = &broadcast;
+
+    nc_broadcast_req point{};
+    drive.axis().service.data_address = &point;
+    const auto ask = [&](nc_broadcast_req wanted) {
+        point = wanted;
+        EXPECT_EQ(drive.act(ncNET_COUPLING, ncBROADCAST), action_status::accepted);
+        EXPECT_TRUE(drive.finish());
+        const uint16_t number = drive.axis().message.shown.number;
+        drive.act(ncMESSAGE, ncACKNOWLEDGE);
+        EXPECT_EQ(point.done, number == 0);
+        EXPECT_EQ(point.error, number != 0);
+        return number;
+    };
+    const auto forward = [&](uint8_t slot) {
+        broadcast_place place{};
+        sender->slot[0].input.drive_to_drive[slot].position = 10 + slot;
+        EXPECT_EQ(drnwc_init_copy_rec_data(drive.manager, *sender, {*sender, 0, slot}, place).number, 0);
+    };
+
+    EXPECT_EQ(ask({.task_class = 3}), error::broadcast_point_not_in_emulation_class);
+    ASSERT_EQ(ask({.task_class = 1}), 0);
+    EXPECT_EQ(point.data, &frame[3]);
+    EXPECT_EQ(point.bit_offset, (100 + 24) * 8);
+    EXPECT_EQ(point.data_bits, 64);
+    EXPECT_EQ(point.data_type, 64);
+    forward(0);
+    ASSERT_EQ(ask({.task_class = 1}), 0);
+    EXPECT_EQ(point.data, &frame[1]);
+    forward(1);
+    EXPECT_EQ(ask(point), 0) << "who has a place keeps it";
+    EXPECT_EQ(point.data, &frame[1]);
+    EXPECT_EQ(ask({.task_class = 1}), error::coupling_broadcast_full);
+
+    frame[1].position = 1;
+    frame[3].position = 3;
+    nw_coupling_copy_records(broadcast.task_class[1]);
+    EXPECT_EQ(frame[0].position, 11);
+    EXPECT_EQ(frame[1].position, 1);
+    EXPECT_EQ(frame[2].position, 10);
+    EXPECT_EQ(frame[3].position, 3);
 }
 
 /// Where the receiver's cycle differs from the sender's, a time stamp tells which values are new.

@@ -28,6 +28,7 @@ struct NetworkCycle : testing::Test
         drive.node.net_cycle_enabled = 1;
         drive.node.net_cycle_factor = 1;
         drive.node.net_cycle_timeout = 10;
+        drive.node.network_flags = control_bit::no_frame_supervision; // a silent drive is not a lost one here
         const uint16_t par_ids[] = {parid::max_speed_positive, parid::max_speed_negative,
                                     parid::move_speed_positive, parid::start_absolute_move};
         for (unsigned i = 0; i < 4; ++i) {

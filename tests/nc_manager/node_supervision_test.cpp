@@ -6,6 +6,7 @@
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "network/drive_startup/net_phase.h"
+#include "parameter_ids.h"
 
 #include <gtest/gtest.h>
 
@@ -33,6 +34,49 @@ TEST(NodeSupervision, ReportsLostFramesOnce)
     drive.silent = false;
     drive.cycle();
     EXPECT_EQ(drive.node.missing_frame_error, 0) << "the next loss is reported again";
+}
+
+TEST(NodeSupervision, CommandsEndWithTheConnection)
+{
+    ManagedDrive drive(ManagedDrive::powerlink_kind);
+    par_entry_shadow entry{.par_id = parid::vax_start_absolute_move};
+    McObjParArray move{.length = sizeof entry,
+                       .entries = &entry,
+                       .flagWord = par_list_flag::movement,
+                       .mode = par_list_mode::library};
+    ParDataObjRequest sequence{.index = 3};
+    drive.virtual_axis().service.data_address = &move;
+    drive.axis().service.data_address = &sequence;
+    drive.cycle();
+    drive.silent = true;
+    ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT, &drive.virtual_axis_object), action_status::accepted);
+    drive.cycle(); // the start stands in the output frame
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+    drive.cycle(2);
+    ASSERT_EQ(drive.node.net_phase, net_phase::off);
+    EXPECT_EQ(move.error, 1);
+    EXPECT_EQ(sequence.error, 1);
+    EXPECT_EQ(drive.axis_object.axis_record->stop_busy, 0);
+
+    drive.silent = false;
+    TK_begin_net_init(drive.manager, drive.node);
+    drive.cycle(3);
+    set_net_phase(drive.node, net_phase::ready);
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids(), std::vector<uint16_t>{parid::sequence_init}) << "and nothing of before";
+}
+
+TEST(NodeSupervision, AnActionThatTheLossInterruptsIsRefused)
+{
+    ManagedDrive drive(ManagedDrive::powerlink_kind);
+    // The caller has the object's lock and is about to enter the section of the commands.
+    drive.plc.before("RtkEnterCriticalSection", 2,
+                     [&] { take_out_of_operation(drive.manager, drive.node, net_phase::off); });
+    EXPECT_EQ(drive.act(ncDATA_BLOCK, ncDOWNLOAD), action_status::not_ready);
+    EXPECT_FALSE(TestCommandNcMod(drive.manager, drive.node)) << "the restart does not wait for it";
+    EXPECT_EQ(drive.axis_object.command_lock, 1);
 }
 
 TEST(NodeSupervision, NeverMissesFramesOfAnEmulatedDrive)
@@ -157,6 +201,23 @@ TEST(CommandReset, ReportsWhatItDrops)
     restart();
     EXPECT_EQ(axis.setup_phasing.error, 1);
     EXPECT_EQ(axis.setup.active, 0);
+
+    ASSERT_EQ(drive.act(ncGLOBAL, ncLOAD), action_status::accepted);
+    restart();
+    EXPECT_EQ(axis.par_module.error, 1);
+
+    ASSERT_EQ(drive.act(ncLIMITS, ncINIT, &drive.virtual_axis_object), action_status::accepted);
+    drive.cycle(); // the save waits behind it
+    ASSERT_EQ(drive.act(ncSETUP + setup_kind::phasing, ncSAVE), action_status::accepted);
+    restart();
+    EXPECT_EQ(axis.setup.error, 1);
+    EXPECT_EQ(axis.setup.kind, 0);
+
+    axis.basis_move.speed_override = 5000;
+    restart();
+    drive.requests.clear();
+    drive.cycle(30);
+    EXPECT_EQ(drive.par_ids(), std::vector<uint16_t>{parid::override}) << "the drive has never got it";
 
     drive.module_object.hprio_lock = 1; // a long transfer: the set-up results wait for its end
     ASSERT_EQ(drive.act(ncSETUP, ncSAVE), action_status::accepted);

@@ -301,6 +301,15 @@ TEST(ManagerStart, FindsItsFifoInUse)
     EXPECT_EQ(axis.message.shown.number, 32500);
     EXPECT_EQ(axis.message.errors, 1);
     EXPECT_TRUE(machine.plc.programs().empty());
+
+    nc_object* const object = axis.head.nc_object;
+    const auto act = object->action_table->ncaction_hw;
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(act(object, ncCONTROLLER, ncSWITCH_ON), action_status::not_ready);
+        EXPECT_EQ(act(object, ncMOVE, ncSTOP), action_status::not_ready);
+    }
+    EXPECT_EQ(act(object, ncMESSAGE, ncACKNOWLEDGE), action_status::accepted);
+    EXPECT_EQ(axis.message.errors, 0);
 }
 
 /// The start of the manager has ended and the drives have had time to start.

@@ -47,5 +47,6 @@ outcome multi_axis_trace_action(const action_call& call);
 /// Transfers of data blocks, sequences, tables and cam profiles: served by the module object of the channel.
 outcome transfer_action(const action_call& call);
 bool is_transfer(uint16_t subject, uint16_t action);
+bool is_transfer_subject(uint16_t subject);
 
 } // namespace nc_manager

@@ -56,6 +56,13 @@ uint16_t status_of_taken_lock(const action_call& call)
     return channel_exists ? action_status::not_ready : action_status::channel_missing;
 }
 
+/// An object whose lock the caller has got may be out of operation all the same: its drive was lost since, or the
+/// manager has never started. The lock then stays taken, as with every object that takes no commands.
+bool is_out_of_operation(const nc_object& object)
+{
+    return !object.enabled && object.object_type != nc_object_type::multi_axis_trace;
+}
+
 /// The first action on a node tells its drive that the controller is alive from now on.
 void mark_node_in_use(drive_node& node)
 {
@@ -126,6 +133,10 @@ uint16_t urgent_action(const action_call& call)
 
     const CriticalSectionGuard guard(call.manager.global_data);
     nc_object& object = call.object;
+    if (is_out_of_operation(object)) {
+        object.hprio_flags = 0; // a restart need not wait for this command
+        return status_of_taken_lock(call);
+    }
     channel_record& channel = call.node.channel_state[object.channel];
     prepare_urgent(call);
     object.hprio_subject = call.subject | (call.flags & caller::alternative_structure);
@@ -177,6 +188,10 @@ uint16_t normal_action(const action_call& call)
         return status_of_taken_lock(call);
 
     const CriticalSectionGuard guard(call.manager.global_data);
+    if (is_out_of_operation(object)) {
+        object.command_flags = 0; // a restart need not wait for this command
+        return status_of_taken_lock(call);
+    }
     object.command_step = 0;
     object.command_substep = 0;
     object.command_argument = call.action;

@@ -447,7 +447,8 @@ outcome axis_action(const action_call& call)
 
     const uint16_t subject = listed_subject(call);
     const object_types own_type = is_axis(call.object) ? real_axes : virtual_axes;
-    uint16_t refusal = action_status::subject_invalid;
+    uint16_t refusal =
+        is_transfer_subject(subject) ? action_status::action_invalid : action_status::subject_invalid;
     for (const action_row& row : rows) {
         if (row.subject != subject || !(row.types & own_type))
             continue;

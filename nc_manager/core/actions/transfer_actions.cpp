@@ -81,6 +81,12 @@ void clear_answer(ParDataObjRequest* request)
 
 bool is_transfer(uint16_t subject, uint16_t action) { return find_row(subject, action) != nullptr; }
 
+bool is_transfer_subject(uint16_t subject)
+{
+    return std::any_of(std::begin(rows), std::end(rows),
+                       [subject](const transfer_row& row) { return row.subject == subject; });
+}
+
 outcome transfer_action(const action_call& call)
 {
     const transfer_row& row = *find_row(call.subject, call.action);

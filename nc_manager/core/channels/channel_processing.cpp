@@ -1,6 +1,7 @@
 #include "core/channels/channel_processing.h"
 
 #include "core/channels/drive_status_fields.h"
+#include "core/commands/command_reset.h"
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
@@ -21,7 +22,7 @@ namespace
 /// A list gives way at most this often to the other object of its channel.
 constexpr int executions_per_cycle = 2;
 
-void watch_frames(drive_node& node)
+void watch_frames(global_block& manager, drive_node& node)
 {
     if (node.frame_counter != node.seen_frame_counter || is_virtual(node)) {
         node.seen_frame_counter = node.frame_counter;
@@ -43,7 +44,7 @@ void watch_frames(drive_node& node)
     else
         write_ncman_err_net_trace(node, lost, 0, 0);
     node.missing_frame_error = 1;
-    set_net_phase(node, net_phase::off);
+    take_out_of_operation(manager, node, net_phase::off);
 }
 
 /// Objects that the configuration places on a channel that the drive doesn't have.
@@ -229,7 +230,7 @@ void write_err_rec_into_NcObjects_and_NetTrace(drive_node& node, const nc_err_re
 
 void TK_begin(global_block& manager, drive_node& node)
 {
-    watch_frames(node);
+    watch_frames(manager, node);
     for (uint8_t channel = 0; channel < node.drive_channels; ++channel)
         TK_begin_channel(manager, node, channel);
     report_absent_channels(manager, node);

@@ -166,8 +166,7 @@ void TcNetInitFunction(global_block& manager, drive_node& node)
     node_reinit& reinit = node.reinit;
     if (reinit.request == reinit_request::made) {
         reinit.step = reinit_step::begin;
-        ResetCommandNcMod(manager, node);
-        set_net_phase(node, net_phase::requested);
+        take_out_of_operation(manager, node, net_phase::requested);
         reinit.request = reinit_request::running;
     }
     switch (reinit.step) {
@@ -179,8 +178,7 @@ void TcNetInitFunction(global_block& manager, drive_node& node)
     case reinit_step::start_runs: await_start(node); break;
     case reinit_step::wait_for_request: wait_for_request(node); break;
     case reinit_step::end_commands:
-        ResetCommandNcMod(manager, node);
-        set_net_phase(node, net_phase::requested);
+        take_out_of_operation(manager, node, net_phase::requested);
         reinit.step = reinit_step::commands_ending;
         break;
     case reinit_step::commands_ending:

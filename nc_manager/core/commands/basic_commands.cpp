@@ -118,6 +118,13 @@ void take_error_record(drive_node& node, nc_object& object, uint16_t par_id)
 
 } // namespace
 
+void forget_sent_override(nc_axis_record& record)
+{
+    constexpr uint16_t no_override = 0xFFFF;
+    record.sent_speed_override = no_override;
+    record.sent_accel_override = no_override;
+}
+
 progress cmd_write(drive_node& node, nc_object& object)
 {
     if (switch_virtual_axis(object))

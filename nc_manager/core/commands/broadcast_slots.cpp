@@ -69,6 +69,14 @@ void keep_entry(nc_bcast_if& broadcast, nc_bcast_tc& part, copy_entry* entry)
     ++part.copy_count;
 }
 
+copy_entry* entry_that_copies(const nc_bcast_tc& part, const void* source)
+{
+    copy_entry* const end = part.copies + part.copy_count;
+    copy_entry* const entry = std::find_if(
+        part.copies, end, [source](const copy_entry& candidate) { return candidate.source == source; });
+    return entry != end ? entry : nullptr;
+}
+
 uint32_t offset_of_entry(const nc_bcast_if& broadcast, const copy_entry* entry, uint8_t entry_size)
 {
     return static_cast<uint32_t>(entry - broadcast.table) * entry_size;
@@ -99,22 +107,32 @@ nc_err_rec drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(const drive_node& node,
     return failure(error::data_point_creation_failed, status);
 }
 
-/// The value is read where the NC cycle has it; another task class needs data points of its own. `sender_time` tells when
-/// a value has arrived; 0 = there is a new one in every cycle.
+/// A value is read where the NC cycle has it; another task class needs data points of its own.
+bool needs_own_data_points(const global_block& manager, const forwarded_value& value, const nc_bcast_tc& part)
+{
+    return !is_virtual(value.node) && part.task_class != manager.nc_task_class;
+}
+
+const position_pair* source_of(const global_block& manager, const forwarded_value& value,
+                               const nc_bcast_tc& part)
+{
+    return needs_own_data_points(manager, value, part)
+               ? &value.node.channel_state[value.channel].forwarded.value[value.slot]
+               : &value.node.slot[value.channel].input.drive_to_drive[value.slot];
+}
+
+/// Makes the value arrive at its source. `sender_time` tells when it has; 0 = there is a new one in every cycle.
 nc_err_rec drnwc_init_copy_rec_src_data(const global_block& manager, const forwarded_value& value,
-                                        const nc_bcast_tc& part, copy_entry& entry,
-                                        const uint32_t*& sender_time)
+                                        const nc_bcast_tc& part, const uint32_t*& sender_time)
 {
     drive_node& node = value.node;
-    entry.source = &node.slot[value.channel].input.drive_to_drive[value.slot];
     sender_time = is_virtual(node) ? nullptr : &node.frame_counter;
-    if (is_virtual(node) || part.task_class == manager.nc_task_class)
+    if (!needs_own_data_points(manager, value, part))
         return no_error;
 
     forwarded_data& own = node.channel_state[value.channel].forwarded;
     const frame_part& place = node.mapping[value.channel].part.drive_to_drive[value.slot];
     nc_err_rec error{};
-    entry.source = &own.value[value.slot];
     sender_time = &own.network_time;
     if (nc_CECreate(node, error, part.task_class, from_drive, place.offset, &own.value[value.slot],
                     static_cast<uint8_t>(place.length), own.handle[value.slot]) == 0)
@@ -141,6 +159,34 @@ nc_err_rec check_cycles(const global_block& manager, const drive_node& sender, c
     return no_error;
 }
 
+/// Gives the value a new place in the receiver's frame.
+nc_err_rec add_copy(const global_block& manager, const drive_node& receiver, const forwarded_value& value,
+                    nc_bcast_tc& part)
+{
+    nc_bcast_if& broadcast = *receiver.broadcast;
+    copy_entry* entry = take_entry(broadcast, part);
+    if (!entry)
+        return failure(error::coupling_broadcast_full);
+    const uint8_t size = part.coupling.entry_size;
+    const uint32_t offset = offset_of_entry(broadcast, entry, size);
+    const uint32_t* sender_time = nullptr;
+    if (const nc_err_rec error = drnwc_init_copy_rec_src_data(manager, value, part, sender_time);
+        error.number != 0)
+        return error;
+    if (const nc_err_rec error =
+            drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(receiver, broadcast, part, offset, size);
+        error.number != 0)
+        return error;
+
+    const uint16_t kind = part.coupling.kind;
+    *entry = {.source = source_of(manager, value, part),
+              .destination = broadcast.buffer + offset,
+              .extra = kind == stamped_by_sender && sender_time ? sender_time : part.coupling_time_source,
+              .counter = kind == stamped_by_record ? sender_time : nullptr};
+    keep_entry(broadcast, part, entry);
+    return no_error;
+}
+
 } // namespace
 
 nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver, const forwarded_value& value,
@@ -164,27 +210,13 @@ nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver,
         return error;
 
     const CriticalSectionGuard guard(manager.coupling);
-    copy_entry* entry = take_entry(broadcast, *part);
-    if (!entry)
-        return failure(error::coupling_broadcast_full);
-    const uint8_t size = part->coupling.entry_size;
-    const uint32_t offset = offset_of_entry(broadcast, entry, size);
-    const uint32_t* sender_time = nullptr;
-    *entry = {};
-    if (const nc_err_rec error = drnwc_init_copy_rec_src_data(manager, value, *part, *entry, sender_time);
-        error.number != 0)
-        return error;
-    if (const nc_err_rec error =
-            drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(receiver, broadcast, *part, offset, size);
-        error.number != 0)
-        return error;
-
-    entry->destination = broadcast.buffer + offset;
-    entry->extra =
-        part->coupling.kind == stamped_by_sender && sender_time ? sender_time : part->coupling_time_source;
-    if (part->coupling.kind == stamped_by_record)
-        entry->counter = sender_time;
-    keep_entry(broadcast, *part, entry);
+    // A coupling asks again at each of its starts, and several receivers may follow the same value.
+    const void* source = source_of(manager, value, *part);
+    if (!entry_that_copies(*part, source))
+        if (const nc_err_rec error = add_copy(manager, receiver, value, *part); error.number != 0)
+            return error;
+    const uint32_t offset =
+        offset_of_entry(broadcast, entry_that_copies(*part, source), part->coupling.entry_size);
     place.node = controller;
     place.bit_offset = bit_offset_in_frame(broadcast, offset);
     place.data_type = part->coupling.kind;
@@ -210,18 +242,19 @@ nc_err_rec drnwc_init_brc_dp64(global_block& manager, drive_node& node, nc_broad
         return part->wide.error;
 
     if (!request.data) {
-        // The caller's places lie at the end, where no copies are: those of the second class start below them.
+        // The caller's places lie at the end, among the copies of the second class, as entries without a source.
         const CriticalSectionGuard guard(manager.coupling);
         nc_bcast_tc& back = broadcast->task_class[1];
         copy_entry* entry = take_entry(*broadcast, back);
-        if (!entry || back.copy_count != 0)
+        if (!entry)
             return failure(error::coupling_broadcast_full);
         const uint32_t offset = offset_of_entry(*broadcast, entry, part->wide.entry_size);
         const nc_err_rec error = drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(node, *broadcast, *part,
                                                                                offset, part->wide.entry_size);
         if (error.number != 0)
             return error;
-        back.copies = entry;
+        *entry = {};
+        keep_entry(*broadcast, back, entry);
         request.data = broadcast->buffer + offset;
         request.bit_offset = bit_offset_in_frame(*broadcast, offset);
     }

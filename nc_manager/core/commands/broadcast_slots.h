@@ -27,7 +27,8 @@ struct broadcast_place
     uint32_t cycle_us; ///< 0 = that of the network
 };
 
-/// Has the value copied into the receiver's broadcast frame in every cycle. Answers an empty record or the error.
+/// Has the value copied into the receiver's broadcast frame in every cycle; one that is copied there already
+/// keeps its place. Returns an empty record or the error.
 nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver, const forwarded_value& value,
                                     broadcast_place& place);
 

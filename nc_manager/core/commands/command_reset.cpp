@@ -6,6 +6,7 @@
 #include "core/commands/setup_parameters.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
+#include "network/drive_startup/net_phase.h"
 
 namespace nc_manager
 {
@@ -45,7 +46,14 @@ void report_dropped(const drive_node& node, nc_object& object)
     case command_state::start_sequence: fail_sequence(object); break;
     case command_state::error_reaction: axis_structure(object).error_reaction.error = 1; break;
     case command_state::global_save: object.par_module_part->error = 1; break;
+    case command_state::global_init:
+        if (object.command_substep == from_module)
+            object.par_module_part->error = 1;
+        report_command_error(node, object);
+        break;
     case command_state::setup: abandon_setup(object); break;
+    case command_state::setup_save: abandon_setup_save(object); break;
+    case command_state::write_override: forget_sent_override(*object.axis_record); break;
     case command_state::start_homing:
     case command_state::read_homing_results:
         object.axis_record->homing_request = homing_request::none; // the drive knows whether it has a home
@@ -107,7 +115,8 @@ void reset_axis(drive_node& node, nc_object& object)
     ResetCommand(object.hprio_lock, object.hprio_flags, object.hprio_step);
     // Dropped with its command: a recorder may be waiting for its end, and the restart for the recorder.
     channel_of(node, object).list_read_running = 0;
-    drop_service_request(node, object); // the restart needs the acyclic channel
+    channel_of(node, object).net_cycle.active = 0; // the list belongs to its owner again
+    drop_service_request(node, object);            // the restart needs the acyclic channel
 }
 
 bool test_object(const drive_node& node, nc_object& object)
@@ -171,6 +180,13 @@ void ResetCommandNcMod(global_block& manager, drive_node& node)
         else
             reset_axis(node, object);
     }
+}
+
+void take_out_of_operation(global_block& manager, drive_node& node, uint8_t phase)
+{
+    const CriticalSectionGuard guard(manager.global_data); // no command gets in between the two
+    ResetCommandNcMod(manager, node);
+    set_net_phase(node, phase);
 }
 
 void forget_commands(global_block& manager, drive_node& node)

@@ -1,4 +1,4 @@
-/// Ends whatever a node's objects are doing before the node is started again. A command may just be in preparation by
+/// Ends whatever a node's objects are doing when its drive is lost or started again. A command may just be in preparation by
 /// a task that holds its lock: it is dropped as soon as it has been queued.
 #pragma once
 
@@ -8,6 +8,9 @@ namespace nc_manager
 {
 
 void ResetCommandNcMod(global_block& manager, drive_node& node);
+
+/// Drops the node's commands, tells their owners, and sets a net phase in which its objects take no new ones.
+void take_out_of_operation(global_block& manager, drive_node& node, uint8_t phase);
 
 /// True while a command is still busy.
 bool TestCommandNcMod(global_block& manager, drive_node& node);

@@ -106,6 +106,9 @@ progress cmd_ax_setup_save(drive_node& node, nc_object& object);
 progress cmd_read_pident_state(drive_node& node, nc_object& object);
 /// The set-up function of the object's command has not begun and will not: it shows an error.
 void abandon_setup(nc_object& object);
+
+/// The command that saves set-up results ends with an error; a function that runs meanwhile goes on.
+void abandon_setup_save(nc_object& object);
 /// What the axis structure shows of a function (`setup_kind`): its own mode and no result yet, or another mode.
 void begin_setup_result(DRX40AXIS_typ& axis, uint16_t kind);
 void show_running_mode(DRX40AXIS_typ& axis, uint16_t kind, uint16_t mode);
@@ -113,5 +116,8 @@ void show_running_mode(DRX40AXIS_typ& axis, uint16_t kind, uint16_t mode);
 // Coupling of drives over the network.
 progress cmd_drx_par_nw_coupl(drive_node& node, nc_object& object);
 progress cmd_drx_par_brc_dp(drive_node& node, nc_object& object);
+
+/// The drive's override may differ from that of the axis: it is written again.
+void forget_sent_override(nc_axis_record& record);
 
 } // namespace nc_manager

@@ -170,6 +170,11 @@ void setup_started(nc_object& object, DRX40AXIS_typ& axis)
     axis.setup.accepted = 1;
 }
 
+bool stop_came_first(drive_node& node, const nc_object& object)
+{
+    return !(status_of(node, object).setup_active & object.object_bit);
+}
+
 progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
 {
     nc_axis_record& record = *object.axis_record;
@@ -180,8 +185,8 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
     case first_call:
         if (record.identification_running || record.setup_save_running)
             return refuse_second_setup(node, object, axis);
-        if (!(status_of(node, object).setup_active & object.object_bit))
-            return fail_setup(object); // a stop has come first
+        if (stop_came_first(node, object))
+            return fail_setup(object);
         if (own.mode != none && field_at<uint16_t>(axis, own.mode) == 0) {
             write_err_rec_cmd(node, object, error::setup_mode_zero, 0);
             return fail_setup(object);
@@ -195,16 +200,14 @@ progress run_setup(drive_node& node, nc_object& object, DRX40AXIS_typ& axis)
                 run_idle_job(node, object, idle_job::setup_parameter_table, &object, &axis, &list);
             if (fetched == transfer::waiting)
                 return busy;
-            if (fetched == transfer::failed)
+            if (fetched == transfer::failed || stop_came_first(node, object))
                 return fail_setup(object);
         } else {
             own.build(list, axis);
         }
         list.add(parid::identification_command, ncSTART);
-        if (forces_override(axis, own.kind)) {
-            record.sent_speed_override = 0xFFFF; // the drive's override no longer is that of the axis
-            record.sent_accel_override = 0xFFFF;
-        }
+        if (forces_override(axis, own.kind))
+            forget_sent_override(record);
         record.setup_poll_interval = node.cycles_per_100ms;
         record.setup_kind = own.kind;
         record.setup_structure = &axis;
@@ -298,6 +301,15 @@ void abandon_setup(nc_object& object)
     set_running_mode(axis, own, 0);
 }
 
+void abandon_setup_save(nc_object& object)
+{
+    const nc_axis_record& record = *object.axis_record;
+    axis_setup& setup = structure_of(object).setup;
+    setup.active = record.identification_running | record.setup_save_running;
+    setup.error = 1;
+    setup.kind = setup.active ? record.setup_kind : 0;
+}
+
 progress cmd_ax_setup(drive_node& node, nc_object& object)
 {
     if (run_setup(node, object, structure_of(object)) == busy)
@@ -362,9 +374,7 @@ progress cmd_ax_setup_save(drive_node& node, nc_object& object)
     DRX40AXIS_typ& axis = structure_of(object);
     if (record.identification_running || record.setup_save_running) {
         write_err_rec_cmd(node, object, error::setup_is_active, 0);
-        axis.setup.active = record.identification_running | record.setup_save_running;
-        axis.setup.error = 1;
-        axis.setup.kind = record.setup_kind;
+        abandon_setup_save(object);
         return finished;
     }
     module_structure(module_object_of(node, object.channel)).command.word |= module_command_word::save_setup;

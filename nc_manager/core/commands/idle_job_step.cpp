@@ -10,15 +10,18 @@ namespace nc_manager
 transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a, idle_argument b,
                       idle_argument c)
 {
-    nc_err_rec& error = channel_of(node, object).job_error;
+    channel_record& channel = channel_of(node, object);
+    nc_err_rec& error = channel.job_error;
     if (object.command_step == idle_step::to_post) {
         error = no_error;
         object.command_step = idle_step::posted;
-        const uint16_t status = postIdleMessage(manager_of(node), job, a, b, c);
-        if (status == 0)
-            return transfer::waiting;
-        error = {0, error::idle_task_command_failed, status};
-    } else if (object.command_step < idle_step::done) {
+        if (const uint16_t status = postIdleMessage(manager_of(node), job, a, b, c)) {
+            error = {0, error::idle_task_command_failed, status};
+            object.command_step = idle_step::done;
+        }
+    }
+    if (object.command_step < idle_step::done) {
+        channel.stepped = 0; // nothing is sent: urgent commands may go on
         return transfer::waiting;
     }
 

@@ -11,7 +11,7 @@ namespace nc_manager
 {
 
 /// Posts the job when the object's step is 0 and later looks for its end: the step is 2 or more then, and 0 again after
-/// this call. An error has been entered into the object.
+/// this call. An error has been entered into the object. Urgent commands of the channel pass meanwhile.
 transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a,
                       idle_argument b = {}, idle_argument c = {});
 

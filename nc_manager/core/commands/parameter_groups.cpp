@@ -17,6 +17,15 @@ namespace
 
 // --- conditions
 
+/// Values of `ff_mode` and `model_feedback_mode`: the model of the load that the controller works with.
+namespace load_model
+{
+constexpr uint16_t none = 0;
+constexpr uint16_t two_masses = 3;
+constexpr uint16_t one_mass = 4;   ///< only as feedback
+constexpr uint16_t speed_only = 5; ///< only as feedback: a speed is mixed in, without any mass
+} // namespace load_model
+
 bool is_u_f(const axis_source& source) { return source.axis.controller.mode == controller_mode::u_f; }
 bool is_u_f_by_hand(const axis_source& source)
 {
@@ -29,35 +38,38 @@ bool mode_is_new(const axis_source& source)
 // The modes of feed forward and model are switched off before the parameters that they use, and on behind them.
 bool feed_forward_goes_off(const axis_source& source)
 {
-    return is_real_drive(source) && source.axis.controller.ff_mode == 0;
+    return is_real_drive(source) && source.axis.controller.ff_mode == load_model::none;
 }
 bool feed_forward_goes_on(const axis_source& source)
 {
-    return is_real_drive(source) && source.axis.controller.ff_mode != 0;
+    return is_real_drive(source) && source.axis.controller.ff_mode != load_model::none;
 }
 bool model_goes_off(const axis_source& source)
 {
-    return is_real_drive(source) && source.axis.controller.model_feedback_mode == 0;
+    return is_real_drive(source) && source.axis.controller.model_feedback_mode == load_model::none;
 }
 bool model_goes_on(const axis_source& source)
 {
-    return is_real_drive(source) && source.axis.controller.model_feedback_mode != 0;
+    return is_real_drive(source) && source.axis.controller.model_feedback_mode != load_model::none;
 }
 bool one_mass_is_used(const axis_source& source)
 {
     const axis_controller& controller = source.axis.controller;
-    return is_real_drive(source) && (controller.ff_mode == 3 || controller.model_feedback_mode == 3 ||
-                                     controller.model_feedback_mode == 4);
+    return is_real_drive(source) && (controller.ff_mode == load_model::two_masses ||
+                                     controller.model_feedback_mode == load_model::two_masses ||
+                                     controller.model_feedback_mode == load_model::one_mass);
 }
 bool two_masses_are_used(const axis_source& source)
 {
     const axis_controller& controller = source.axis.controller;
-    return is_real_drive(source) && (controller.ff_mode == 3 || controller.model_feedback_mode == 3);
+    return is_real_drive(source) && (controller.ff_mode == load_model::two_masses ||
+                                     controller.model_feedback_mode == load_model::two_masses);
 }
 bool model_speed_is_used(const axis_source& source)
 {
     const uint16_t mode = source.axis.controller.model_feedback_mode;
-    return is_real_drive(source) && mode >= 3 && mode <= 5;
+    return is_real_drive(source) &&
+           (mode == load_model::two_masses || mode == load_model::one_mass || mode == load_model::speed_only);
 }
 
 // --- groups
@@ -240,7 +252,9 @@ progress await_takeover(drive_node& node, nc_object& object)
             return fail_group(node, object);
         const uint32_t status = take_general_status(node, object);
         if (!(status & general_status::READ_AGAIN)) {
-            if (!(status & general_status::PARAMETERS_REFUSED)) {
+            if (status & general_status::PARAMETERS_REFUSED) {
+                channel_of(node, object).list.result = 0;
+            } else {
                 axis_structure(object).controller.init_done = 1;
                 mark_group(object, group_init::controller);
             }

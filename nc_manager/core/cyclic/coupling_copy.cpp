@@ -12,6 +12,8 @@ namespace
 void run_copy(copy_entry& entry)
 {
     constexpr size_t value_size = 8;
+    if (entry.source == nullptr)
+        return; // the place of a broadcast data point, which its owner fills
     auto* const destination = static_cast<uint8_t*>(entry.destination);
     std::memcpy(destination, entry.source, value_size);
     if (entry.extra == nullptr)

@@ -41,6 +41,10 @@ struct trace_image_head
 };
 static_assert(sizeof(trace_image_head) == 24);
 
+/// Codes of the entries of a whole interface, counted from its first code.
+constexpr uint32_t broadcast_offset = 180;
+constexpr uint32_t interface_information_offset = 6000;
+
 constexpr uint32_t image_mark = 0x358637BD;
 constexpr uint8_t created_flags = 7;
 
@@ -149,8 +153,9 @@ void trace_descriptors::add(uint32_t code, uint8_t interface_type, uint8_t inter
 
 void trace_descriptors::add_interface(const interface_record& interface)
 {
-    add(code_of(interface) + 180, interface.type, interface.index, all_nodes, broadcast_kind);
-    add(code_of(interface) + 6000, interface.type, interface.index, 0, information_kind);
+    add(code_of(interface) + broadcast_offset, interface.type, interface.index, all_nodes, broadcast_kind);
+    add(code_of(interface) + interface_information_offset, interface.type, interface.index, 0,
+        information_kind);
 }
 
 void trace_descriptors::add_node(const interface_record& interface, drive_node& node)
@@ -160,8 +165,8 @@ void trace_descriptors::add_node(const interface_record& interface, drive_node& 
         node.trace_code.*entry.code = code;
         add(code, interface.type, interface.index, node.node, entry.kind);
     }
-    node.trace_code.broadcast_request = code_of(interface) + 180;
-    node.trace_code.interface_information = code_of(interface) + 6000;
+    node.trace_code.broadcast_request = code_of(interface) + broadcast_offset;
+    node.trace_code.interface_information = code_of(interface) + interface_information_offset;
     node.trace_code.global_information = global_information;
 }
 

@@ -94,6 +94,8 @@ void switch_off(drive_node& node)
     node.cyclic_phase = net_phase::off;
     node.reinit.traced_step = none_seen;
     node.last_plk_state = none_seen;
+    for (parameter_slot& slot : node.slot)
+        reset_slot(slot); // a drive that comes back must not find an old request in its frames
     for (nc_object& object : objects(node)) {
         if (object.busy & 1)
             keep_for_library(object);
