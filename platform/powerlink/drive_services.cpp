@@ -54,6 +54,12 @@ struct DriveServices
             bytes_of(drive.general_status() | drive.get<uint32_t>(parid::general_status, request.channel))};
     }
 
+    template <SimulatedAxis::Kind axis>
+    static Answer read_error(SimulatedDrive& drive, const Request& request)
+    {
+        return drive.behaviour_[request.channel].axis[axis].take_error(drive.input_[request.channel]);
+    }
+
     // Identification.
 
     static std::string identification_part(const SoftwareModule& module)
@@ -254,7 +260,7 @@ struct DriveServices
             uint8_t reserved[6];
         };
         BlockTransfer& open = transfer(drive, request);
-        drive.set<uint16_t>(index, request.value<uint16_t>(), request.channel);
+        drive.values_.write(request.channel, index, request.data);
         open.end_write();
         open.open_write(block,
                         Request{.data = request.data.substr(sizeof Announcement::index)}.value<uint32_t>());
@@ -292,6 +298,8 @@ struct DriveServices
         {parid::system_sw_reset, nullptr, reset},
         {parid::system_change_boot_state, nullptr, change_boot_state},
         {parid::general_status, read_general_status, nullptr},
+        {parid::drive_error_record, read_error<SimulatedAxis::real_axis>, nullptr},
+        {parid::vax_error_record, read_error<SimulatedAxis::virtual_axis>, nullptr},
         {parid::drive_identification, read_identification, nullptr},
         {parid::system_module_boot_loader, select_boot_loader, announce},
         {parid::system_module_operating_system, select_operating_system, announce},

@@ -54,8 +54,10 @@ void SimulatedDrive::restart(uint16_t state_after_start)
     ready_at_ = reachable_at_ + ready_time;
     transfer_ = {};
     pending_.clear();
+    values_.restart();
+    behaviour_ = {};
     for (input_image& input : input_)
-        input.status_word &= ~drive_status::SYNCHRONISED;
+        input.status_word = 0;
 }
 
 void SimulatedDrive::start_operating_system()
@@ -123,12 +125,22 @@ Answer SimulatedDrive::serve_by_itself(const Request& request)
         return Answer::refused(error::parameter_unknown);
     if (serve_special_parameter(*this, request, answer))
         return answer;
-    if (request.write)
-        return values_.write(request.channel, request.par_id, request.data)
-                   ? Answer{}
-                   : Answer::refused(error::parameter_unknown);
-    const std::string* value = values_.find(request.channel, request.par_id);
-    return value != nullptr ? Answer{*value} : Answer::refused(error::parameter_unknown);
+    if (!values_.exists(request.channel, request.par_id))
+        return Answer::refused(error::parameter_unknown);
+    return request.write ? write(request) : Answer{*values_.find(request.channel, request.par_id)};
+}
+
+Answer SimulatedDrive::write(const Request& request)
+{
+    ChannelBehaviour& behaviour = behaviour_[request.channel];
+    if (const uint16_t refusal = behaviour.cyclic.set_up(request, values_))
+        return Answer::refused(refusal, request.value<uint16_t>());
+    values_.write(request.channel, request.par_id, request.data);
+    if (request.par_id == parid::function_block_create)
+        values_.create_block(request.channel, request.value<uint16_t>());
+    for (SimulatedAxis& axis : behaviour.axis)
+        axis.obey(request, input_[request.channel], movement_times, now_);
+    return {};
 }
 
 // ---- Cyclic frames
@@ -146,9 +158,7 @@ void SimulatedDrive::run_cycle(uint64_t now, uint32_t cycle)
         for (size_t i = 0; i < places.output.size(); ++i)
             std::copy_n(&output_frame_[places.output[i].offset], places.output[i].length,
                         out + output_pieces[i]);
-        answer_cyclic_request(channel);
-        if (is_ready())
-            input_[channel].status_word |= drive_status::SYNCHRONISED;
+        process_channel(channel);
         if (faults.lost_frames > 0)
             continue;
         const auto* in = reinterpret_cast<const uint8_t*>(&input_[channel]);
@@ -159,6 +169,18 @@ void SimulatedDrive::run_cycle(uint64_t now, uint32_t cycle)
         --faults.lost_frames;
     else
         network_time_ += cycle;
+}
+
+void SimulatedDrive::process_channel(uint8_t channel)
+{
+    input_image& input = input_[channel];
+    answer_cyclic_request(channel);
+    // Ready is set once after a start, so that a test can take it away.
+    if (is_ready() && !(input.status_word & drive_status::SYNCHRONISED))
+        input.status_word |= drive_status::SYNCHRONISED | drive_status::DRIVE_READY;
+    for (SimulatedAxis& axis : behaviour_[channel].axis)
+        axis.process(input, now_);
+    behaviour_[channel].cyclic.process(channel, output_[channel], input, values_);
 }
 
 void SimulatedDrive::answer_cyclic_request(uint8_t channel)

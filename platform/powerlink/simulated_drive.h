@@ -1,6 +1,7 @@
 /// A drive on the simulated POWERLINK bus, as the controller sees it: its way into the network, its boot states, its
-/// software with identification and download, its cyclic frames, and a store of parameters. It moves no axis: a test
-/// fills its values, scripts them or lets it refuse.
+/// software with identification and download, its cyclic frames, and a store of parameters. Its status word follows the
+/// commands, but it controls no motor: a test fills its values, scripts them or lets it refuse. A restart forgets values,
+/// cyclic lists, function blocks and status, and keeps what the test has set.
 ///
 ///     auto& drive = plc.bus("IF1", 2ms).drive(3);
 ///     drive.set<uint32_t>(parid::trace_max_length, 4096);
@@ -19,10 +20,12 @@
 
 #include "drive_frames.h"
 #include "powerlink/block_transfer.h"
+#include "powerlink/cyclic_exchange.h"
 #include "powerlink/drive_request.h"
 #include "powerlink/drive_software.h"
 #include "powerlink/drive_values.h"
 #include "powerlink/frame_layout.h"
+#include "powerlink/simulated_axis.h"
 #include "runtime/clock.h"
 #include "status_numbers.h"
 
@@ -66,7 +69,7 @@ public:
     uint8_t hardware_revision = 1;
     uint8_t power_stages = 2;
     std::map<uint32_t, HardwareUnit> hardware = {
-        {0, {17, 12345, 42, 0x4130}}}; ///< 0 = the drive, 2 on = its slots
+        {0, {1, 12345, 42, 0x4130}}}; ///< 0 = the drive, 2 on = its slots
     uint8_t slots = 0;
     std::string order_text = "DRAXIS SAMPLE DRIVE 1";
     std::string motor_text = std::string(48, '\0'); ///< 16 characters serial number, 32 order number
@@ -85,6 +88,7 @@ public:
     uint32_t start_time = 50'000;  ///< from power or reset until it is reachable
     uint32_t system_time = 20'000; ///< from the command until its operating system runs
     uint32_t ready_time = 20'000;  ///< from then until its parameters are enabled
+    MovementTimes movement_times;
 
     // Its life.
     void power_on(uint16_t state_after_start = boot_state::operating_system);
@@ -98,7 +102,7 @@ public:
     template <class T>
     void set(uint16_t par_id, T value, uint8_t channel = 0)
     {
-        values_.set(channel, par_id, bytes_of(value));
+        values_.preset(channel, par_id, bytes_of(value));
     }
     template <class T>
     T get(uint16_t par_id, uint8_t channel = 0)
@@ -122,6 +126,14 @@ public:
     /// All requests that have reached the drive, in order.
     const std::vector<Request>& requests() const { return requests_; }
     int written(uint16_t par_id) const;
+
+    /// Enters an error or a warning into the list that the controller reads. An error ends the axis's movement.
+    void raise_error(uint16_t number, uint32_t info = 0, uint8_t channel = 0,
+                     SimulatedAxis::Kind axis = SimulatedAxis::real_axis)
+    {
+        behaviour_[channel].axis[axis].raise_error(input_[channel], number, info,
+                                                   now_ + movement_times.to_rest);
+    }
 
     // Cyclic data of a channel: what the drive sends, and what has come.
     input_image& input(uint8_t channel = 0) { return input_[channel]; }
@@ -163,8 +175,17 @@ private:
         std::string frame;
     };
 
+    struct ChannelBehaviour
+    {
+        SimulatedAxis axis[2] = {SimulatedAxis(SimulatedAxis::real_axis),
+                                 SimulatedAxis(SimulatedAxis::virtual_axis)};
+        CyclicExchange cyclic;
+    };
+
     Answer serve(const Request& request);
     Answer serve_by_itself(const Request& request);
+    Answer write(const Request& request);
+    void process_channel(uint8_t channel);
     std::string answer_frame(const std::string& frame);
     void answer_cyclic_request(uint8_t channel);
     void move_on(uint64_t now);
@@ -193,6 +214,7 @@ private:
     SoftwareKind selected_module_ = SoftwareKind::operating_system;
     uint32_t selected_unit_ = 0;
 
+    std::array<ChannelBehaviour, 3> behaviour_;
     std::array<input_image, 3> input_{};
     std::array<output_image, 3> output_{};
     std::vector<uint8_t> output_frame_ = std::vector<uint8_t>(largest_frame);

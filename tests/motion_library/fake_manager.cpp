@@ -1,8 +1,18 @@
 #include "fake_manager.h"
 
 #include "actions.h"
+#include "block_parameter.h"
+#include "drive_parameters.h"
+#include "drive_status.h"
 #include "module_entry.h"
+#include "parameter_ids.h"
 #include "system_globals.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <utility>
 
 extern "C" int32_t Init(int32_t phase);
 extern "C" int32_t exitMCLibrary(int32_t phase);
@@ -40,6 +50,16 @@ void set_limits(DRX40AXIS_typ& axis)
     axis.basis_move.speed_override = axis.basis_move.accel_override = 10000;
 }
 
+/// Returns the bytes of a parameter's value as the manager copies them; nothing for a parameter that the table lacks.
+std::optional<uint8_t> length_in_table(uint16_t par_id)
+{
+    if (par_id >= block_parameter(drive_block::Type::logic, 0, drive_block::first_library_instance))
+        par_id = (par_id & ~7) - drive_block::library_offset;
+    const auto* row =
+        std::ranges::lower_bound(parid::drive_parameters, par_id, {}, &parid::drive_parameter::par_id);
+    return row->par_id == par_id ? std::optional(row->length) : std::nullopt;
+}
+
 SystemGlobals& globals() { return *reinterpret_cast<SystemGlobals*>(*GetRpsAnchorAddress(0)); }
 } // namespace
 
@@ -55,6 +75,7 @@ FakeManager::FakeManager(std::vector<FakeNode> nodes)
 {
     the_manager = this;
     initError = 0;
+    add_handlers();
     for (const FakeNode& description : nodes) {
         nc_module& node = nodes_.emplace_back();
         node.network_kind = ncalloc_network_kind + description.interface;
@@ -145,9 +166,32 @@ void FakeManager::cycle(int count)
         for (const auto& answer : due)
             answer();
         for (Channel& channel : channels_)
-            channel.from_drive[0] = channel.to_drive[0]; // the drive answers at once
+            exchange_cyclic_data(channel);
         if (nc_list.begin_hook != nullptr)
             nc_list.begin_hook(nc_list.begin_argument);
+    }
+}
+
+/// The drive answers at once, with the record that was asked for. It knows the slots as the library has booked them.
+void FakeManager::exchange_cyclic_data(Channel& channel)
+{
+    constexpr int first_value = 2;
+    channel.from_drive[0] = channel.to_drive[0];
+    if (p_mc_list == nullptr || channel.object[0].mc_obj == nullptr)
+        return;
+    const McObj& object = library_object(channel.axis[0]);
+    const CyclicDataArea& data = object.mcMod->cyclic;
+    for (const CyclicWriteSlot& slot : data.writeSlot) {
+        if (slot.parId != 0 && slot.valid != 0)
+            std::memcpy(&parameters[slot.parId], &channel.to_drive[first_value + slot.offset],
+                        data.byteMap[slot.offset]);
+    }
+    const int record = channel.to_drive[first_value + data.selectorSlot] % most_records;
+    const CyclicReadSlot* slot = &data.readSlot[record * object.mcNode->layout->recordEntries];
+    for (int i = 0; i < data.record[record].entries(); ++i) {
+        if (const auto value = parameters.find(slot[i].parId); value != parameters.end())
+            std::memcpy(&channel.from_drive[first_value + slot[i].recordOffset], &value->second,
+                        slot[i].size);
     }
 }
 
@@ -204,64 +248,95 @@ uint16_t FakeManager::act(nc_object* object, uint16_t subject, uint16_t action, 
         return result;
     }
     self.commands.push_back({&axis, subject, action, fb_id});
-    return self.accept(axis, subject, action, fb_id);
+    auto handler = self.handlers.find({subject, action});
+    if (handler == self.handlers.end())
+        handler = self.handlers.find({subject, any_action});
+    if (handler != self.handlers.end())
+        handler->second(SentCommand(self.commands.back()));
+    return action_status::accepted;
 }
 
-uint16_t FakeManager::accept(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action, uint16_t fb_id)
+std::pair<uint16_t, uint16_t> FakeManager::type_of(uint16_t par_id) const
 {
-    nc_service_req& service = axis.service;
-    const auto next_cycle = [this](auto answer) { answers_.push_back(answer); };
+    const auto type = types.find(par_id);
+    return type != types.end() ? type->second
+                               : std::pair<uint16_t, uint16_t>{7, length_in_table(par_id).value_or(4)};
+}
 
-    if (subject == ncPAR_LIST && action == ncREAD) {
-        take_read_list(axis, fb_id);
-    } else if (subject == ncPAR_LIST) {
-        take_list(axis, action, fb_id);
-    } else if (subject == ncDATA_BLOCK) {
-        axis.data_block.done = axis.data_block.error = 0;
-        next_cycle([this, &block = axis.data_block] {
+void FakeManager::add_handlers()
+{
+    const auto in_next_cycle = [this](auto answer) {
+        return [this, answer](const SentCommand& command) {
+            next_cycle([answer, axis = command.axis] { answer(*axis); });
+        };
+    };
+
+    handlers[{ncPAR_LIST, any_action}] = [this](const SentCommand& command) {
+        const bool reads = (command.action & ~action_flag::library) == ncREAD;
+        (this->*(reads ? &FakeManager::take_read_list : &FakeManager::take_list))(
+            *command.axis, command.action, command.fb_id);
+    };
+    handlers[{ncDATA_BLOCK, any_action}] = [this](const SentCommand& command) {
+        nc_data_block& block = command.axis->data_block;
+        block.done = block.error = 0;
+        next_cycle([this, &block] {
             std::memcpy(block.buffer, &position_data, block.buffer_length);
             block.done = 1;
         });
-    } else if (subject == ncSERVICE && action == ncINFO) {
-        const auto type = types.find(service.par_id);
-        service.answer = type != types.end() ? type->second.first : 7;
-        service.info_length = type != types.end() ? type->second.second : 4;
-    } else if (subject == ncSERVICE && action == ncWRITE) {
-        const auto* value = static_cast<const uint8_t*>(service.data_address);
-        written.push_back({service.par_id, {value, value + 4}});
-        next_cycle([&service] { service.answer = service.par_id; });
-    } else if (subject == ncSERVICE && action == ncREAD) {
-        next_cycle([this, &service] {
-            const int32_t value = parameters[service.par_id];
-            std::memcpy(service.data_address, &value, sizeof(value));
-            service.answer = service.par_id;
-        });
-    } else if (subject == ncGLOBAL) {
-        next_cycle([&axis] { axis.global_init_done = 1; });
-    } else if (subject == ncNC_SYS_RESTART) {
-        next_cycle([&axis] { axis.network.os_started = 0; });
-    } else if (subject == ncCONTROLLER) {
-        next_cycle([&axis] { axis.controller.on = 1; });
-    } else if (subject == ncMOVE && action == ncSTOP) {
-        next_cycle([&axis] {
-            nc_axis_record& record = *axis.head.nc_object->axis_record;
-            axis.movement = {};
-            if (record.stop_mode == stop_mode::quickstop)
-                axis.controller.on = 0;
-            record.stop_mode = record.stop_busy = record.stop_lock = 0;
-        });
-    } else if (subject == ncHOMING) {
+    };
+    for (const uint16_t flag : {uint16_t{0}, action_flag::library}) {
+        handlers[{ncSERVICE, ncINFO | flag}] = [this](const SentCommand& command) {
+            nc_service_req& service = command.axis->service;
+            std::tie(service.answer, service.info_length) = type_of(service.par_id);
+        };
+        handlers[{ncSERVICE, ncWRITE | flag}] = [this](const SentCommand& command) {
+            nc_service_req& service = command.axis->service;
+            const auto* value = static_cast<const uint8_t*>(service.data_address);
+            written.push_back({service.par_id, {value, value + type_of(service.par_id).second}});
+            written.back().value.resize(sizeof(par_entry_shadow::value));
+            service.answer = 0;
+            next_cycle([&service] { service.answer = service.par_id; });
+        };
+        handlers[{ncSERVICE, ncREAD | flag}] = [this](const SentCommand& command) {
+            nc_service_req& service = command.axis->service;
+            service.answer = 0;
+            next_cycle([this, &service] {
+                read_into(service.data_address, service.par_id);
+                service.answer = service.par_id;
+            });
+        };
+    }
+    handlers[{ncGLOBAL, any_action}] = in_next_cycle([](DRX40AXIS_typ& axis) { axis.global_init_done = 1; });
+    handlers[{ncNC_SYS_RESTART, any_action}] =
+        in_next_cycle([](DRX40AXIS_typ& axis) { axis.network.os_started = 0; });
+    handlers[{ncCONTROLLER, any_action}] = in_next_cycle([](DRX40AXIS_typ& axis) { axis.controller.on = 1; });
+    handlers[{ncMOVE, ncSTOP}] = in_next_cycle([](DRX40AXIS_typ& axis) {
+        nc_axis_record& record = *axis.head.nc_object->axis_record;
+        axis.movement = {};
+        if (record.stop_mode == stop_mode::quickstop)
+            axis.controller.on = 0;
+        record.stop_mode = record.stop_busy = record.stop_lock = 0;
+    });
+    handlers[{ncHOMING, any_action}] = [this](const SentCommand& command) {
+        DRX40AXIS_typ& axis = *command.axis;
         axis.homing.homed = 0;
         next_cycle([this, &axis] {
             if (home)
                 home(axis);
             axis.homing.homed = 1;
-            axis.head.nc_object->module->channel[axis.head.channel].status_block->status_word |= 0x200;
+            axis.head.nc_object->module->channel[axis.head.channel].status_block->status_word |=
+                drive_status::HOMED;
         });
-    } else if (subject == ncMESSAGE) {
-        axis.message.errors = axis.message.warnings = axis.message.fb_errors = 0;
-    }
-    return 0;
+    };
+    handlers[{ncMESSAGE, any_action}] = [](const SentCommand& command) {
+        command.axis->message.errors = command.axis->message.warnings = command.axis->message.fb_errors = 0;
+    };
+}
+
+void FakeManager::read_into(void* destination, uint16_t par_id)
+{
+    const int32_t value = parameters[par_id];
+    std::memcpy(destination, &value, std::min<size_t>(sizeof value, type_of(par_id).second));
 }
 
 void FakeManager::take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id)
@@ -269,8 +344,14 @@ void FakeManager::take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id
     auto& header = *static_cast<McObjParArray*>(axis.service.data_address);
     const auto* entry = static_cast<const par_entry_shadow*>(header.entries);
     SentList list = {&axis, action, fb_id, header.flagWord, header.mode, {}};
-    for (uint32_t i = 0; i < header.length / sizeof(*entry); ++i)
+    for (uint32_t i = 0; i < header.length / sizeof(*entry); ++i) {
         list.entries.push_back({entry[i].par_id, {entry[i].value, entry[i].value + 8}});
+        // A record may be given in part, or with more members than this parameter takes; a number may not.
+        const uint8_t length = length_in_table(entry[i].par_id).value_or(0);
+        if (std::has_single_bit(length) && std::has_single_bit(entry[i].width)) {
+            EXPECT_EQ(+entry[i].width, +length) << "width of the value for parameter " << entry[i].par_id;
+        }
+    }
     lists.push_back(list);
 
     header.processed = 0;
@@ -295,13 +376,13 @@ void FakeManager::take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id
     });
 }
 
-/// Only the position data are read with a list: their length, then one segment after the other.
-void FakeManager::take_read_list(DRX40AXIS_typ& axis, uint16_t fb_id)
+/// Segments of a data block come from `position_data`, all other values from `parameters`.
+void FakeManager::take_read_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id)
 {
     auto& header = *static_cast<McObjParArray*>(axis.service.data_address);
     const auto* entry = static_cast<const par_entry_address*>(header.entries);
     const uint32_t count = header.length / sizeof(*entry);
-    lists.push_back({&axis, ncREAD, fb_id, header.flagWord, header.mode, {}});
+    lists.push_back({&axis, action, fb_id, header.flagWord, header.mode, {}});
     for (uint32_t i = 0; i < count; ++i)
         lists.back().entries.push_back({entry[i].par_id, {}});
 
@@ -310,8 +391,13 @@ void FakeManager::take_read_list(DRX40AXIS_typ& axis, uint16_t fb_id)
     answers_.push_back([this, &header, entry, count, end = list_end] {
         constexpr size_t segment = 6;
         const auto* data = reinterpret_cast<const uint8_t*>(&position_data);
-        for (uint32_t i = 1; i < count; ++i)
-            std::memcpy(entry[i].value, data + (i - 1) * segment, segment);
+        for (uint32_t i = 0; i < count; ++i) {
+            if (entry[i].par_id == parid::read_block_segment ||
+                entry[i].par_id == parid::read_last_block_segment)
+                std::memcpy(entry[i].value, std::exchange(data, data + segment), segment);
+            else
+                read_into(entry[i].value, entry[i].par_id);
+        }
         header.done = end == ListEnd::done;
         header.error = end == ListEnd::error;
         header.processed = count;

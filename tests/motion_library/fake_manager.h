@@ -82,6 +82,9 @@ struct FakeNode
 class FakeManager
 {
 public:
+    using Handler = std::function<void(const SentCommand&)>;
+    static constexpr uint16_t any_action = 0; ///< stands for the actions of a subject that have no handler
+
     explicit FakeManager(std::vector<FakeNode> nodes = {{}});
     ~FakeManager();
 
@@ -117,9 +120,14 @@ public:
         refused,
         none
     } list_end = ListEnd::done;
-    std::map<uint16_t, int32_t> parameters; ///< what the drive answers
+    /// What the drive answers to single reads, read lists and in its cyclic data; cyclic writes arrive here too.
+    std::map<uint16_t, int32_t> parameters;
+    /// By subject and action, what happens when a command is accepted. A test adds its own or replaces one.
+    std::map<std::pair<uint16_t, uint16_t>, Handler> handlers;
+    /// For handlers: the answer comes in the next cycle.
+    void next_cycle(std::function<void()> answer) { answers_.push_back(std::move(answer)); }
     std::map<uint16_t, std::pair<uint16_t, uint16_t>>
-        types;                                          ///< type code and length of parameters, else 7 and 4
+        types; ///< type code and length of parameters, else 7 and the length of the table
     motion_library::EncoderData position_data = {};     ///< of the encoder that is asked for
     std::function<void(DRX40AXIS_typ&)> home = nullptr; ///< what the drive does in a homing
     uint16_t list_status = 0;                           ///< answer of `ncalloc` for the manager's own record
@@ -143,9 +151,12 @@ private:
 
     static uint16_t allocate(uint16_t kind, uint16_t node, uint16_t type, uint16_t channel, void** out);
     static uint16_t act(nc_object* object, uint16_t subject, uint16_t action, uint16_t fb_id);
-    uint16_t accept(DRX40AXIS_typ& axis, uint16_t subject, uint16_t action, uint16_t fb_id);
+    void add_handlers();
+    void read_into(void* destination, uint16_t par_id);
+    void exchange_cyclic_data(Channel& channel);
+    std::pair<uint16_t, uint16_t> type_of(uint16_t par_id) const;
     void take_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id);
-    void take_read_list(DRX40AXIS_typ& axis, uint16_t fb_id);
+    void take_read_list(DRX40AXIS_typ& axis, uint16_t action, uint16_t fb_id);
     void add_channel(nc_module& node, Channel& channel, uint16_t index, const FakeNode& description);
 
     std::deque<Channel> channels_;

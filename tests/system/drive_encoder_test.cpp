@@ -4,6 +4,7 @@
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
 
+#include "block_parameter.h"
 #include "parameter_ids.h"
 
 #include <cmath>
@@ -112,11 +113,10 @@ private:
     /// The values that the block asks for: one byte with the home bits, then the position.
     void answer()
     {
-        uint8_t* data = drive.input().user_data;
-        data[0] = drive.output().user_data[0];
-        data[2] = encoder_.homed ? 1 << 1 : 0;
-        const int32_t position = encoder_.position();
-        std::memcpy(data + 3, &position, sizeof position);
+        constexpr uint16_t home_bits =
+            block_parameter(drive_block::Type::bit, drive_block::bit::result_value1_ui1, 15);
+        drive.set<uint8_t>(home_bits, encoder_.homed ? 1 << 1 : 0);
+        drive.set(parid::encoder1_actual_position, encoder_.position());
         const auto encoder_asked_for = drive.get<uint16_t>(parid::encoder_index_position_data_block);
         drive.block(parid::encoder_position_data_block) =
             encoder_asked_for == 1 ? encoder_.position_data() : std::string();

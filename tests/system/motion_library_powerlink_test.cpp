@@ -11,8 +11,6 @@
 #include <gtest/gtest.h>
 
 using namespace bench;
-using platform::powerlink::Answer;
-using platform::powerlink::Request;
 
 namespace
 {
@@ -22,24 +20,7 @@ class BlocksOnPowerlink : public testing::Test
 protected:
     explicit BlocksOnPowerlink(const std::string& attributes = R"(PLCopen_ModPos="3600,1")")
         : axis(powerlink_axis(plc, "gAxis1", bus, 3, {.simulation = "OFF", .attributes = attributes}))
-    {
-        const auto on = [&](uint16_t par_id, auto action) {
-            drive.script(par_id, [action](const Request& request, Answer&) {
-                if (request.write)
-                    action(request);
-                return false;
-            });
-        };
-        on(parid::controller_command, [&](const Request& request) {
-            set(drive_status::CONTROLLER_ON, request.value<uint16_t>() == ncSWITCH_ON);
-        });
-        on(parid::quickstop,
-           [&](const Request&) { set(drive_status::CONTROLLER_ON | drive_status::MOVING, false); });
-        on(parid::start_homing, [&](const Request&) { set(drive_status::HOMED, true); });
-        on(parid::basis_movements_start_in_period, [&](const Request&) { set(drive_status::MOVING, true); });
-        plc.program(
-            1, [&] { drive.input().user_data[0] = drive.output().user_data[0]; }, true);
-    }
+    {}
 
     void SetUp() override
     {
@@ -53,14 +34,8 @@ protected:
         });
     }
 
-    void set(uint32_t bit, bool on)
-    {
-        uint32_t& word = drive.input().status_word;
-        word = on ? word | bit : word & ~bit;
-    }
     void home_axis()
     {
-        set(drive_status::DRIVE_READY, true);
         power.Enable = true;
         ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 60s))
             << power.ErrorID << plc.logbook().text();
@@ -93,7 +68,7 @@ protected:
         EXPECT_EQ(drive.get<uint16_t>(parid::cyclic_from_drive_parid), parid::motor_torque);
         EXPECT_EQ(Usec(info.CycleTime), data_cycle);
         const float value = -2.5F;
-        std::memcpy(drive.input().user_data + 2, &value, sizeof value);
+        drive.set(parid::motor_torque, value);
         plc.run(30ms);
         EXPECT_EQ(torque.Torque, value);
         plc.stop(); // the programs use variables of this function
@@ -152,7 +127,6 @@ TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
     move.Execute = power.Enable = false;
 
     drive.power_on(platform::powerlink::boot_state::boot_loader);
-    drive.input().status_word = 0;
     ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
     reset.Execute = true;
     ASSERT_TRUE(plc.run_until([&] { return axis.plcopen_state == plcopen_state::disabled; }, 10s))
@@ -165,6 +139,25 @@ TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
     EXPECT_EQ(drive.get<uint8_t>(parid::basis_movements_period_direction), 1);
     expect_initialised(2);
     EXPECT_EQ(axis.network.os_started, 0); // acknowledged
+}
+
+TEST_F(BlocksOnPowerlink, ErrorOfTheDriveEndsTheMovementUntilItIsAcknowledged)
+{
+    home_axis();
+    move.Execute = true;
+    plc.run(40ms);
+    drive.raise_error(4007, 7);
+    ASSERT_TRUE(plc.run_until([&] { return move.Error; }, 1s));
+    plc.run(50ms);
+    EXPECT_EQ(axis.message.shown.number, 4007);
+    EXPECT_EQ(axis.message.shown.info, 7U);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
+
+    move.Execute = false;
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 1s));
+    move.Execute = true;
+    EXPECT_TRUE(plc.run_until([&] { return move.Done; }, 1s)) << move.ErrorID;
 }
 
 class LinearAxisOnPowerlink : public BlocksOnPowerlink
