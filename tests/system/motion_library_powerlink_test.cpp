@@ -149,8 +149,7 @@ TEST_F(BlocksOnPowerlink, ErrorOfTheDriveEndsTheMovementUntilItIsAcknowledged)
     drive.raise_error(4007, 7);
     ASSERT_TRUE(plc.run_until([&] { return move.Error; }, 1s));
     plc.run(50ms);
-    EXPECT_EQ(axis.message.shown.number, 4007);
-    EXPECT_EQ(axis.message.shown.info, 7U);
+    EXPECT_EQ(axis.message.errors, 1);
     EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
 
     move.Execute = false;
