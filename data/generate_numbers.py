@@ -55,6 +55,35 @@ def drive_block_parameters(tables):
     return text + "}  // namespace drive_block\n"
 
 
+POOL_PARAMETER = """/// Parameters of the drive function blocks as the motion library names them, each with the type of its value.
+namespace dfx
+{
+template <class Value>
+struct Parameter
+{
+    std::uint16_t base;   ///< its number for the drive's first instance
+    std::uint8_t nth = 0; ///< which of the caller's instances of this kind is meant
+
+    /// Returns the same parameter of the caller's instance `n`.
+    constexpr Parameter operator[](int n) const { return {base, static_cast<std::uint8_t>(n)}; }
+    /// Returns a later parameter of a series: `parid_input1 + 2` is input 3.
+    constexpr Parameter operator+(int steps) const { return {static_cast<std::uint16_t>(base + 8 * steps), nth}; }
+};
+"""
+
+
+def pool_parameters(tables):
+    types = {"u8": "std::uint8_t", "u16": "std::uint16_t", "u32": "std::uint32_t",
+             "i16": "std::int16_t", "i32": "std::int32_t", "f32": "float"}
+    text = HEAD.format(table="drive_block_parameters.tsv") + POOL_PARAMETER
+    for name, rows in groupby(tables.drive_block_parameters, lambda row: row.block.lower()):
+        text += f"\nnamespace {name}\n{{\n"
+        text += "".join(f"inline constexpr Parameter<{types[row.type]}> {row.constant.removeprefix(f'fb_{name}_')}{{{row.key}}};\n"
+                        for row in rows if row.type in types)
+        text += f"}}  // namespace {name}\n"
+    return text + "}  // namespace dfx\n"
+
+
 def parameter_lengths(tables):
     """Widths of the parameters whose type is fixed, for tables of code that pair parameters with fields."""
     fixed = [row for row in tables.parameters if row.type_fixed == "yes"]
@@ -153,6 +182,7 @@ HEADERS = {
     "error_numbers.h": error_numbers,
     "function_block_ids.h": function_block_ids,
     "drive_block_parameters.h": drive_block_parameters,
+    "pool_parameters.h": pool_parameters,
     "parameter_lengths.h": parameter_lengths,
     "drive_parameters.h": drive_parameters,
 }

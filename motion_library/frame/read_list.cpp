@@ -1,5 +1,6 @@
 #include "frame/read_list.h"
 
+#include "frame/axis_request.h"
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
 
@@ -16,6 +17,21 @@ namespace
 constexpr int read_area = 150;
 constexpr size_t read_capacity =
     (list_capacity - read_area) * sizeof(par_entry_shadow) / sizeof(par_entry_address);
+
+McObjParArray& fill_list(const DRX40AXIS_typ* axis, std::initializer_list<par_entry_address> parameters,
+                         uint16_t flags)
+{
+    ParameterListArea& list = object_of(axis).parArray;
+    auto* entries = reinterpret_cast<par_entry_address*>(&list.entry[read_area]);
+    std::copy(parameters.begin(), parameters.end(), entries);
+    list.header.length = static_cast<uint32_t>(parameters.size() * sizeof(par_entry_address));
+    list.header.entries = entries;
+    list.header.tailCount = 0;
+    list.header.flagWord = flags;
+    list.header.mode = par_list_mode::address;
+    return list.header;
+}
+
 } // namespace
 
 uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_address> parameters,
@@ -23,16 +39,17 @@ uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_ad
 {
     if (parameters.size() > read_capacity)
         return error::parameter_list_failed;
-    ParameterListArea& list = object_of(axis).parArray;
-    auto* entries = reinterpret_cast<par_entry_address*>(&list.entry[read_area]);
-    std::copy(parameters.begin(), parameters.end(), entries);
-    list.header.length = static_cast<uint32_t>(parameters.size() * sizeof(par_entry_address));
-    list.header.entries = entries;
-    list.header.tailCount = 0;
-    list.header.flagWord = 0;
-    list.header.mode = par_list_mode::address;
-    axis->service.data_address = &list.header;
+    axis->service.data_address = &fill_list(axis, parameters, 0);
     return McNcaction(axis, ncPAR_LIST, ncREAD, fb_id);
+}
+
+bool send_read_list(DRX40AXIS_typ* axis, uint8_t& list_key,
+                    std::initializer_list<par_entry_address> parameters, uint16_t fb_id)
+{
+    AxisRequest request(axis, list_key);
+    return request && parameters.size() <= read_capacity &&
+           request.send(ncPAR_LIST, ncREAD | action_flag::library,
+                        &fill_list(axis, parameters, par_list_flag::tail_count), fb_id);
 }
 
 } // namespace motion_library

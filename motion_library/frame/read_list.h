@@ -13,4 +13,10 @@ namespace motion_library
 uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_address> parameters,
                          uint16_t fb_id);
 
+/// Passes the gate, takes the locks and sends the list; parameters of drive blocks may be among its entries. Returns
+/// whether it is on its way: the list lock then stays held until `list_answer` has come, and the manager writes the values
+/// to their addresses. Else nothing is held, and the block tries again in its next call. A list holds ten parameters.
+[[nodiscard]] bool send_read_list(DRX40AXIS_typ* axis, uint8_t& list_key,
+                                  std::initializer_list<par_entry_address> parameters, uint16_t fb_id);
+
 } // namespace motion_library

@@ -2,10 +2,7 @@
 #pragma once
 
 #include "motion_block.h"
-
-/// `DataType` that accepts every parameter; otherwise its type code in the drive, with the length in the high byte for
-/// data blocks.
-inline constexpr uint16_t any_data_type = 0xFFFF;
+#include "parameter_types.h"
 
 /// `Mode` of reading.
 namespace cyclic_read_mode

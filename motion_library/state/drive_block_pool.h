@@ -15,13 +15,23 @@ namespace motion_library
 inline constexpr int drive_block_kinds = 20;
 inline constexpr int pool_instances = 8;
 
-/// Kinds of drive blocks in the pool, 1 to 20.
+/// Kinds of drive blocks in the pool, 1 to 20; the drive has other numbers for them. No block uses the missing ones.
 enum class DriveBlockKind : uint16_t
 {
-    cam_limit = 5,
-    position_generator = 14,
-    value = 17,
-    status_combination = 19
+    arith = 2,  ///< sum, difference or product of two inputs
+    camcon = 3, ///< cam switch
+    cmp = 4,    ///< comparator
+    curve = 5,  ///< follows a cam profile
+    delay = 6,
+    evwr = 9,   ///< writes a parameter at an event
+    latch = 12, ///< keeps a value at a trigger
+    logic = 13,
+    mpgen = 14, ///< position generator
+    mux = 15,   ///< selects one of its inputs
+    pid = 16,
+    var = 17, ///< variables
+    bit = 19, ///< masks, shifts and packs bits
+    count = 20
 };
 
 struct DfxResource

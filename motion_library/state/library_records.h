@@ -192,6 +192,7 @@ struct McObj
     ParameterListArea parArray;
     KeyedLock parArrayLock;
     uint8_t singleParValue[8]; ///< of a request for one parameter
+    uint8_t singleParType;     ///< its type code, when it is read as a number
 
     float speedLimitPos; ///< drive units; 0 = no movement in this direction
     float speedLimitNeg;

@@ -168,7 +168,7 @@ Step begin(HomeEncoder& home)
 
 DfxResource& resource(const HomeEncoder& home)
 {
-    return home.channel().dfx[static_cast<uint16_t>(DriveBlockKind::status_combination) - 1];
+    return home.channel().dfx[static_cast<uint16_t>(DriveBlockKind::bit) - 1];
 }
 
 Step create_block(HomeEncoder& home)
@@ -177,9 +177,8 @@ Step create_block(HomeEncoder& home)
     ParameterList list(block.AxisLatch, block.ListLockKey);
     if (!list || !lockMcModDfx(block.AxisLatch))
         return Step::wait;
-    const uint16_t error =
-        DfxFindAlloc(nullptr, block.AxisLatch, fb_id::MC_KQ_HomeDrxEncoder,
-                     static_cast<uint16_t>(DriveBlockKind::status_combination), 1, block.DfxIndex);
+    const uint16_t error = DfxFindAlloc(nullptr, block.AxisLatch, fb_id::MC_KQ_HomeDrxEncoder,
+                                        static_cast<uint16_t>(DriveBlockKind::bit), 1, block.DfxIndex);
     const bool created = error == 0 && resource(home).created[block.DfxIndex] != 0;
     unlockMcModDfx(block.AxisLatch);
     if (error != 0)

@@ -1,0 +1,44 @@
+#include "frame/axis_request.h"
+
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+namespace
+{
+
+bool gate_is_open(const McObj& object, bool during_setup)
+{
+    const McObjParArray& last = object.parArray.header;
+    return during_setup ? last.processed != 0 || last.error != 0 || last.refused != 0 : list_is_free(object);
+}
+
+} // namespace
+
+AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, bool during_setup)
+    : axis_(axis), key_(object_of(axis).parArrayLock, list_key, gate_is_open(object_of(axis), during_setup)),
+      locked_(key_ && lockMcObj(axis))
+{}
+
+AxisRequest::AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key)
+    : axis_(axis), key_(lock, key), locked_(key_ && lockMcObj(axis))
+{}
+
+AxisRequest::~AxisRequest()
+{
+    if (locked_)
+        unlockMcObj(axis_);
+}
+
+bool AxisRequest::send(uint16_t subject, uint16_t action, void* record, uint16_t fb_id)
+{
+    axis_->service.data_address = record;
+    if (McNcaction(axis_, subject, action, fb_id) != action_status::accepted)
+        return false;
+    key_.keep();
+    return true;
+}
+
+} // namespace motion_library

@@ -1,0 +1,60 @@
+/// A request to the manager that is no list under construction: a single parameter, a list to read, a coupling, a data
+/// object. A keyed lock guards the record of each from its first field to the answer, and the object lock guards the one
+/// place in the axis structure where all of them are handed over.
+#pragma once
+
+#include "state/try_locks.h"
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+/// A keyed lock for the time of a scope, or longer after `keep`; false when it was refused.
+class ScopedKey
+{
+public:
+    ScopedKey(KeyedLock& lock, uint8_t& key, bool wanted = true)
+        : lock_(lock), key_(key), taken_(wanted && LockSemaphore(lock, key))
+    {}
+    ~ScopedKey()
+    {
+        if (taken_ && !kept_)
+            UnlockSemaphore(lock_, key_);
+    }
+    ScopedKey(const ScopedKey&) = delete;
+    ScopedKey& operator=(const ScopedKey&) = delete;
+
+    explicit operator bool() const { return taken_; }
+    void keep() { kept_ = true; }
+
+private:
+    KeyedLock& lock_;
+    uint8_t& key_;
+    bool taken_;
+    bool kept_ = false;
+};
+
+/// Holds a keyed lock and the object lock; false when one was refused. At the end of its scope it gives back both, the
+/// keyed one only unless the request is on its way.
+class AxisRequest
+{
+public:
+    /// Passes the list gate and takes the list lock. Only `during_setup` passes while the drive sets itself up.
+    AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, bool during_setup = false);
+    /// Takes the lock of another record.
+    AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key);
+    ~AxisRequest();
+
+    explicit operator bool() const { return locked_; }
+
+    /// Hands the record to the manager. Returns whether it was accepted; every refusal is worth another try.
+    [[nodiscard]] bool send(uint16_t subject, uint16_t action, void* record, uint16_t fb_id);
+
+private:
+    DRX40AXIS_typ* axis_;
+    ScopedKey key_;
+    bool locked_;
+};
+
+} // namespace motion_library

@@ -1,0 +1,70 @@
+#include "frame/cyclic_data/values.h"
+
+#include "state/library_records.h"
+
+#include <algorithm>
+#include <span>
+
+namespace motion_library
+{
+
+namespace
+{
+
+const CyclicReadSlot* confirmed_slot(const McObj& object, int record, uint16_t par_id)
+{
+    const CyclicDataArea& data = object.mcMod->cyclic;
+    const McCycLayout& layout = *object.mcNode->layout;
+    if (record >= layout.records)
+        return nullptr;
+    const std::span slots(&data.readSlot[record * layout.recordEntries], data.record[record].entries());
+    const auto slot = std::ranges::find(slots, par_id, &CyclicReadSlot::parId);
+    return slot != slots.end() && slot->valid != 0 ? &*slot : nullptr;
+}
+
+} // namespace
+
+const CyclicReadSlot* own_read_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t value_offset)
+{
+    const McObj& object = object_of(axis);
+    const CyclicReadSlot* slot =
+        confirmed_slot(object, value_offset / object.mcNode->layout->recordStride, par_id);
+    return slot != nullptr && slot->valueOffset == value_offset ? slot : nullptr;
+}
+
+const CyclicReadSlot* own_slot_of_every_record(const DRX40AXIS_typ* axis, uint16_t par_id)
+{
+    // A parameter stands in one record or in all, so two of them tell.
+    const McObj& object = object_of(axis);
+    const int newest = object.mcMod->cyclic.lastRecord;
+    const int other = newest == 0 ? 1 : 0;
+    return confirmed_slot(object, other, par_id) != nullptr ? confirmed_slot(object, newest, par_id)
+                                                            : nullptr;
+}
+
+CyclicWriteSlot* own_write_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t slot_index)
+{
+    if (slot_index >= most_write_slots)
+        return nullptr;
+    CyclicWriteSlot& slot = object_of(axis).mcMod->cyclic.writeSlot[slot_index];
+    return slot.parId == par_id && slot.valid != 0 ? &slot : nullptr;
+}
+
+const void* value_of(const DRX40AXIS_typ* axis, const CyclicReadSlot& slot)
+{
+    return &object_of(axis).mcMod->cyclic.values[slot.valueOffset];
+}
+
+uint8_t cyclic_mark(const DRX40AXIS_typ* axis) { return object_of(axis).mcMod->cyclic.lastSent; }
+
+bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark)
+{
+    // The answers lag by no more than the ring holds. Whatever seems further back is far ahead: a block in a slow task
+    // class sees only few of the cycles.
+    const CyclicDataArea& data = object_of(axis).mcMod->cyclic;
+    const int longest_lag = static_cast<int>(std::size(data.ring));
+    const auto since = static_cast<int8_t>(data.lastAnswered - mark);
+    return since >= data.recordsInUse || since < -longest_lag;
+}
+
+} // namespace motion_library
