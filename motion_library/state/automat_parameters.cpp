@@ -2,6 +2,8 @@
 
 #include "axis_structure.h"
 
+#include <cstddef>
+#include <cstring>
 #include <limits>
 
 namespace motion_library
@@ -20,19 +22,27 @@ void set_automat_defaults(CamAutParShadow& shadow)
     }
 }
 
+void reload_common_shadow(CamAutParShadow& shadow, const CamAutParShadow& defaults)
+{
+    std::memcpy(&shadow, &defaults, offsetof(CamAutParShadow, state));
+}
+
+void reload_state_shadow(CamAutStateShadow& state, const CamAutStateShadow& defaults,
+                         const DRX40AXIS_typ& axis)
+{
+    const bool real = axis.head.object_type == ncAXIS;
+    state = defaults;
+    state.compMaxSlaveVelocity = real ? axis.limits.speed_pos : axis.basis_move.speed_pos;
+    state.compMaxAccel1 = real ? axis.limits.accel_pos : axis.basis_move.accel_pos;
+    state.compMaxAccel2 = state.compMaxAccel1;
+}
+
 void reload_automat_shadow(CamAutParShadow& shadow, const CamAutParShadow& defaults,
                            const DRX40AXIS_typ& axis)
 {
-    const bool real = axis.head.object_type == ncAXIS;
-    const float speed = real ? axis.limits.speed_pos : axis.basis_move.speed_pos;
-    const float acceleration = real ? axis.limits.accel_pos : axis.basis_move.accel_pos;
-
-    shadow = defaults;
-    for (CamAutStateShadow& state : shadow.state) {
-        state.compMaxSlaveVelocity = speed;
-        state.compMaxAccel1 = acceleration;
-        state.compMaxAccel2 = acceleration;
-    }
+    reload_common_shadow(shadow, defaults);
+    for (int index = 0; index < automat_states; ++index)
+        reload_state_shadow(shadow.state[index], defaults.state[index], axis);
 }
 
 } // namespace motion_library

@@ -64,7 +64,10 @@ struct CamAutParShadow
 /// The automat of a drive that has just started, without the axis's limits.
 void set_automat_defaults(CamAutParShadow&);
 
-/// As `defaults`, with the limits of the axis.
+/// These set the common part, one state, or all of them to what a reset leaves in the drive: the defaults, with the
+/// limits of the axis.
+void reload_common_shadow(CamAutParShadow&, const CamAutParShadow& defaults);
+void reload_state_shadow(CamAutStateShadow&, const CamAutStateShadow& defaults, const DRX40AXIS_typ&);
 void reload_automat_shadow(CamAutParShadow&, const CamAutParShadow& defaults, const DRX40AXIS_typ&);
 
 } // namespace motion_library

@@ -141,10 +141,11 @@ struct CouplingState
     uint8_t offsetShiftResetDone;
 };
 
+/// The phase shift or the offset shift of a slave axis.
 struct ShiftChannel
 {
     KeyedLock lock;
-    uint16_t activeFbId;
+    uint16_t activeKind; ///< `ShiftKind` of the block that holds the lock, else 0
 };
 
 /// One axis.

@@ -75,7 +75,7 @@ bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
     ShiftChannel& channel = shift_channel(axis, fb_id);
     if (UnlockSemaphore(channel.lock, key))
-        channel.activeFbId = 0;
+        channel.activeKind = 0;
     return true;
 }
 

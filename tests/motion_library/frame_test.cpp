@@ -120,9 +120,9 @@ TEST_F(FrameTest, PhasingBlocksShareOneShiftChannel)
     ASSERT_TRUE(lockShiftFB(&axis, key, fb_id::MC_Phasing));
     EXPECT_FALSE(lockShiftFB(&axis, other, fb_id::MC_KQ_Phasing));
     EXPECT_TRUE(lockShiftFB(&axis, other, fb_id::MC_KQ_Offset));
-    object.phaseShift.activeFbId = 36;
+    object.phaseShift.activeKind = 36;
     unlockShiftFB(&axis, key, fb_id::MC_Phasing);
-    EXPECT_EQ(object.phaseShift.activeFbId, 0);
+    EXPECT_EQ(object.phaseShift.activeKind, 0);
 }
 
 TEST_F(FrameTest, StopSettingsAreNotTouchedWhileAStopIsServed)

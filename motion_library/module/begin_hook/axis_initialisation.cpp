@@ -47,9 +47,9 @@ void free_locks(McObj& object)
     object.mcMod->dfxLock = 0;
     object.mcMod->cyclicLock.count = 0;
     object.phaseShift.lock.count = 0;
-    object.phaseShift.activeFbId = 0;
+    object.phaseShift.activeKind = 0;
     object.offsetShift.lock.count = 0;
-    object.offsetShift.activeFbId = 0;
+    object.offsetShift.activeKind = 0;
 
     nc_axis_record& record = *object.ncObject->axis_record;
     record.stop_mode = stop_mode::configuration;

@@ -26,6 +26,18 @@ MovementValues limits_of(const DRX40AXIS_typ& axis, uint8_t set)
     return {move.speed_pos, move.speed_neg, move.accel_pos, move.decel_pos, move.accel_neg, move.decel_neg};
 }
 
+MovementValues limits_by_type(const DRX40AXIS_typ& axis)
+{
+    return limits_of(axis, is_real(axis) ? limit_set::axis : limit_set::basis_movements);
+}
+
+MovementValues limits_in_force(const DRX40AXIS_typ& axis)
+{
+    const uint8_t set = object_of(&axis).plcopen.stopConfigMode;
+    return set == limit_set::axis || set == limit_set::basis_movements ? limits_of(axis, set)
+                                                                       : limits_by_type(axis);
+}
+
 void replace_small_values(const DRX40AXIS_typ& axis, MovementValues& values, bool speeds_too)
 {
     const uint8_t set = object_of(&axis).plcopen.stopConfigMode;

@@ -30,6 +30,10 @@ inline constexpr uint8_t none = 255;
 } // namespace limit_set
 
 MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
+/// Returns the limits of a real axis, or the values of the basis movements, which are the limits of a virtual one.
+MovementValues limits_by_type(const DRX40AXIS_typ&);
+/// Returns the limits that the axis is set to; with `limit_set::none` those of its type.
+MovementValues limits_in_force(const DRX40AXIS_typ&);
 
 /// Inputs below these are taken as "not given". Compared as doubles.
 inline constexpr double least_speed = 0.5;

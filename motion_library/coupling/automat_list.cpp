@@ -1,0 +1,180 @@
+#include "coupling/automat_list.h"
+
+#include <utility>
+
+namespace motion_library
+{
+
+namespace
+{
+
+constexpr uint8_t reset_common_part = 255;
+
+/// A writer that splits its lists keeps them within this many entries.
+constexpr int longest_list = 150;
+
+constexpr int entries_of(AutomatPart part)
+{
+    switch (part) {
+    case AutomatPart::common: return 25;
+    case AutomatPart::state: return 19;
+    default: return 6;
+    }
+}
+
+} // namespace
+
+AutomatList::AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Entering entering)
+    : list_(list), slave_(slave), object_(object_of(&slave)), entering_(entering)
+{}
+
+bool AutomatList::has_room(AutomatPart part) const { return longest_list - list_.count() > entries_of(part); }
+
+AutomatList& AutomatList::state(uint8_t index)
+{
+    state_ = index;
+    event_chosen_ = false;
+    return *this;
+}
+
+AutomatList& AutomatList::event(uint8_t index)
+{
+    event_ = index;
+    event_chosen_ = true;
+    return *this;
+}
+
+AutomatList& AutomatList::enter_indices()
+{
+    enter_held_back(true, event_chosen_);
+    return *this;
+}
+
+AutomatList& AutomatList::forget_choice()
+{
+    drive_state_ = unknown;
+    drive_event_ = unknown;
+    return *this;
+}
+
+CamAutStateShadow* AutomatList::shadow_of(CamAutStateShadow*)
+{
+    return state_ < automat_states ? &object_.automat.state[state_] : nullptr;
+}
+
+CamAutEventShadow* AutomatList::shadow_of(CamAutEventShadow*)
+{
+    const bool exists = state_ < automat_states && event_ < automat_events;
+    return exists ? &object_.automat.state[state_].event[event_] : nullptr;
+}
+
+void AutomatList::enter_held_back(bool state_index, bool event_index)
+{
+    if (held_lock_ != automat_lock::none) {
+        lock(std::exchange(held_lock_, automat_lock::none));
+        locked_ = true;
+    }
+    if (state_index && drive_state_ != state_) {
+        enter(Slot::automat_state_index, state_);
+        drive_state_ = state_;
+        drive_event_ = unknown;
+    }
+    if (event_index && drive_event_ != event_) {
+        enter(Slot::automat_event_index, event_);
+        drive_event_ = event_;
+    }
+}
+
+AutomatList& AutomatList::events(std::initializer_list<AutomatEvent> rows)
+{
+    uint8_t index = 0;
+    for (const AutomatEvent& row : rows) {
+        event(index++).set(aut::type, row.type).set(aut::attribute, row.attribute);
+        set(aut::action, row.action).set(aut::next_state, row.next_state);
+    }
+    return *this;
+}
+
+AutomatList& AutomatList::master(uint16_t source)
+{
+    const bool on_can = slave_.head.interface_type == interface_type::can;
+    return set(aut::master, source,
+               on_can && entering_ == Entering::changes ? Entering::everything : entering_);
+}
+
+AutomatList& AutomatList::event_source(int number, uint16_t source)
+{
+    uint16_t* shadow = &object_.automat.eventParId[number - 1];
+    if (!is_due(source, shadow, entering_))
+        return *this;
+    enter_held_back(false, false);
+    const auto slot = static_cast<Slot>(static_cast<int>(Slot::automat_event_source_1) + number - 1);
+    return enter(slot, source, shadow, entering_);
+}
+
+AutomatList& AutomatList::relative_start(uint8_t number, int32_t position)
+{
+    int32_t* shadow = &object_.automat.relStartPosition[number];
+    if (!is_due(position, shadow, entering_))
+        return *this;
+    enter_held_back(false, false);
+    enter(Slot::automat_relative_start_index, number);
+    return enter(Slot::automat_relative_start_position, position, shadow, entering_);
+}
+
+AutomatList& AutomatList::begin_change(uint8_t lock_mode)
+{
+    held_lock_ = lock_mode;
+    return *this;
+}
+
+bool AutomatList::end_change()
+{
+    held_lock_ = automat_lock::none;
+    if (locked_)
+        lock(automat_lock::none);
+    return std::exchange(locked_, false);
+}
+
+AutomatList& AutomatList::lock(uint8_t mode) { return enter(Slot::automat_lock, mode); }
+
+AutomatList& AutomatList::set_signals(uint8_t signals) { return enter(Slot::automat_set_signal, signals); }
+
+AutomatList& AutomatList::reset_signals(uint8_t signals)
+{
+    return enter(Slot::automat_reset_signal, signals);
+}
+
+AutomatList& AutomatList::command(uint16_t command) { return enter(Slot::automat_command, command); }
+
+AutomatList& AutomatList::set_function_mode(uint32_t bits)
+{
+    return enter(Slot::automat_function_mode, bits);
+}
+
+AutomatList& AutomatList::reset_common()
+{
+    object_.autParFbId = 0;
+    reload_common_shadow(object_.automat, *object_.autParDefaults);
+    drive_state_ = 0; // the reset chooses these
+    drive_event_ = 0;
+    return enter(Slot::automat_reset, reset_common_part);
+}
+
+AutomatList& AutomatList::reset_state(uint8_t index)
+{
+    object_.autParFbId = 0;
+    if (index < automat_states)
+        reload_state_shadow(object_.automat.state[index], object_.autParDefaults->state[index], slave_);
+    return enter(Slot::automat_reset, index);
+}
+
+AutomatList& AutomatList::reset(uint8_t states)
+{
+    reset_common();
+    for (uint8_t index = 0; index < states; ++index)
+        reset_state(index);
+    return *this;
+}
+
+} // namespace motion_library

@@ -1,0 +1,234 @@
+/// Writes the cam automat of a slave's drive into a parameter list. Values go through the axis's shadows, and the index
+/// of a state or an event is entered only in front of a value that has changed. So a program reads like its table:
+///
+///     AutomatList automat(list, slave);
+///     automat.set(aut::max_master_speed, speed);
+///     automat.state(1).set(aut::cam, cam_index::line).set(aut::master_factor, 3).set(aut::slave_factor, 2);
+///     automat.events({{automat_event::state_end, event_attribute::at_state_end, 2}});
+///     automat.command(ncSTART);
+#pragma once
+
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+#include "automat_values.h"
+
+#include <cstring>
+#include <initializer_list>
+#include <type_traits>
+
+namespace motion_library
+{
+
+/// A parameter of the automat, with its place in the common part, a state or an event of the shadow.
+template <class Record, class Value>
+struct AutomatParameter
+{
+    Slot slot;
+    Value Record::*shadow;
+};
+
+namespace aut
+{
+template <class Value>
+using Common = AutomatParameter<CamAutParShadow, Value>;
+template <class Value>
+using OfState = AutomatParameter<CamAutStateShadow, Value>;
+template <class Value>
+using OfEvent = AutomatParameter<CamAutEventShadow, Value>;
+
+// clang-format off
+inline constexpr Common<uint16_t> master              = {Slot::automat_master,              &CamAutParShadow::masterParId};
+inline constexpr Common<uint16_t> additive_master     = {Slot::automat_additive_master,     &CamAutParShadow::addMasterParId};
+inline constexpr Common<uint16_t> additive_slave      = {Slot::automat_additive_slave,      &CamAutParShadow::addSlaveParId};
+inline constexpr Common<int32_t>  start_position      = {Slot::automat_start_position,      &CamAutParShadow::startPosition};
+inline constexpr Common<uint8_t>  start_mode          = {Slot::automat_start_mode,          &CamAutParShadow::startMode};
+inline constexpr Common<int32_t>  start_interval      = {Slot::automat_start_interval,      &CamAutParShadow::startInterval};
+inline constexpr Common<uint8_t>  start_state         = {Slot::automat_start_state,         &CamAutParShadow::startState};
+inline constexpr Common<int32_t>  start_distance      = {Slot::automat_start_distance,      &CamAutParShadow::startDistance};
+inline constexpr Common<float>    max_master_speed    = {Slot::automat_max_master_speed,    &CamAutParShadow::maxMasterSpeed};
+inline constexpr Common<uint16_t> slave_factor_source = {Slot::automat_slave_factor_source, &CamAutParShadow::slaveFactorParId};
+inline constexpr Common<uint16_t> slave_latch_source  = {Slot::automat_slave_latch_source,  &CamAutParShadow::slaveLatchParId};
+
+inline constexpr OfState<uint16_t> state_master        = {Slot::automat_state_master,             &CamAutStateShadow::masterParId};
+inline constexpr OfState<uint16_t> cam                 = {Slot::automat_cam_index,                &CamAutStateShadow::camDataIndex};
+inline constexpr OfState<int32_t>  master_factor       = {Slot::automat_master_factor,            &CamAutStateShadow::masterFactor};
+inline constexpr OfState<int32_t>  slave_factor        = {Slot::automat_slave_factor,             &CamAutStateShadow::slaveFactor};
+inline constexpr OfState<uint16_t> initial_repetitions = {Slot::automat_initial_repetitions,      &CamAutStateShadow::initialRepetitions};
+inline constexpr OfState<uint16_t> repetitions         = {Slot::automat_repetitions,              &CamAutStateShadow::repetitions};
+inline constexpr OfState<uint8_t>  compensation        = {Slot::automat_comp_mode,                &CamAutStateShadow::compMode};
+inline constexpr OfState<int32_t>  master_distance     = {Slot::automat_comp_master_distance,     &CamAutStateShadow::compMasterDistance};
+inline constexpr OfState<int32_t>  slave_distance      = {Slot::automat_comp_slave_distance,      &CamAutStateShadow::compSlaveDistance};
+inline constexpr OfState<int32_t>  entry_distance      = {Slot::automat_master_entry_distance,    &CamAutStateShadow::masterEntryDistance};
+inline constexpr OfState<int32_t>  min_master_distance = {Slot::automat_comp_min_master_distance, &CamAutStateShadow::compMinMasterDistance};
+inline constexpr OfState<int32_t>  min_slave_distance  = {Slot::automat_comp_min_slave_distance,  &CamAutStateShadow::compMinSlaveDistance};
+inline constexpr OfState<int32_t>  max_slave_distance  = {Slot::automat_comp_max_slave_distance,  &CamAutStateShadow::compMaxSlaveDistance};
+inline constexpr OfState<float>    min_slave_speed     = {Slot::automat_comp_min_slave_speed,     &CamAutStateShadow::compMinSlaveVelocity};
+inline constexpr OfState<float>    max_slave_speed     = {Slot::automat_comp_max_slave_speed,     &CamAutStateShadow::compMaxSlaveVelocity};
+inline constexpr OfState<float>    max_acceleration_1  = {Slot::automat_comp_max_accel_1,         &CamAutStateShadow::compMaxAccel1};
+inline constexpr OfState<float>    max_acceleration_2  = {Slot::automat_comp_max_accel_2,         &CamAutStateShadow::compMaxAccel2};
+inline constexpr OfState<float>    jolt_time           = {Slot::automat_comp_jolt_time,           &CamAutStateShadow::compJoltTime};
+
+inline constexpr OfEvent<uint8_t>  type       = {Slot::automat_event_type,      &CamAutEventShadow::type};
+inline constexpr OfEvent<uint8_t>  attribute  = {Slot::automat_event_attribute, &CamAutEventShadow::attribute};
+inline constexpr OfEvent<uint32_t> action     = {Slot::automat_event_action,    &CamAutEventShadow::action};
+inline constexpr OfEvent<uint8_t>  next_state = {Slot::automat_next_state,      &CamAutEventShadow::nextState};
+// clang-format on
+} // namespace aut
+
+/// The action of every list that may hold parameters of drive blocks.
+inline constexpr uint16_t with_drive_blocks = ncINIT | action_flag::library;
+
+/// The command that lets a halted automat go on where it was; the others are `ncSTART` and `ncSTOP`.
+inline constexpr uint16_t automat_restart = 273;
+
+/// `aut::start_distance` of a start that takes the slave over at the speed that it has.
+inline constexpr int32_t online_start = -1;
+
+/// Bits of the automat's function mode.
+namespace function_mode
+{
+inline constexpr uint8_t runs_before_cam_start = 0x1; ///< the slave follows a master that is before the cam
+inline constexpr uint8_t keeps_state_limits =
+    0x2; ///< new limits of the axis do not replace those of the states
+} // namespace function_mode
+
+/// What the automat's status reads.
+namespace automat_status
+{
+inline constexpr uint8_t stopped = 0;
+inline constexpr uint8_t standby = 1; ///< it has been halted and can be restarted
+inline constexpr uint8_t running = 3;
+} // namespace automat_status
+
+/// One row in the table of a state's events.
+struct AutomatEvent
+{
+    uint8_t type;
+    uint8_t attribute;
+    uint8_t next_state;
+    uint32_t action = event_action::none;
+};
+
+/// Which values enter the list.
+enum class Entering : uint8_t
+{
+    changes,
+    everything,
+    past_shadows ///< everything, and the shadows learn nothing of it
+};
+
+/// What a writer that splits its lists wants to enter next.
+enum class AutomatPart : uint8_t
+{
+    common,
+    state,
+    event
+};
+
+class AutomatList
+{
+public:
+    AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Entering entering = Entering::changes);
+
+    /// The list itself, for entries that are not the automat's.
+    ParameterList& list() { return list_; }
+    /// Returns whether the part fits, with the release of the lock behind it. If not, the list is sent first.
+    bool has_room(AutomatPart) const;
+
+    /// The following parameters belong to this state, or to this event of it. An index that the drive does not have
+    /// is left to the drive to refuse.
+    AutomatList& state(uint8_t index);
+    AutomatList& event(uint8_t index);
+    /// Enters the indices that are still held back, although no value may follow.
+    AutomatList& enter_indices();
+
+    template <class Record, class Value>
+    AutomatList& set(AutomatParameter<Record, Value> parameter, std::type_identity_t<Value> value)
+    {
+        return set(parameter, value, entering_);
+    }
+
+    template <class Record, class Value>
+    AutomatList& set(AutomatParameter<Record, Value> parameter, std::type_identity_t<Value> value,
+                     Entering entering)
+    {
+        Record* record = shadow_of(static_cast<Record*>(nullptr));
+        Value* shadow = record != nullptr ? &(record->*parameter.shadow) : nullptr;
+        if (!is_due(value, shadow, entering))
+            return *this;
+        enter_held_back(!std::is_same_v<Record, CamAutParShadow>, std::is_same_v<Record, CamAutEventShadow>);
+        return enter(parameter.slot, value, shadow, entering);
+    }
+
+    /// The events of the chosen state, from its event 0 on.
+    AutomatList& events(std::initializer_list<AutomatEvent>);
+    /// The source of the master position. A drive on a CAN bus gets it every time.
+    AutomatList& master(uint16_t par_id);
+    /// `number` is 1 to 4 in both.
+    AutomatList& event_source(int number, uint16_t par_id);
+    AutomatList& relative_start(uint8_t number, int32_t position);
+
+    /// The changes that follow take effect together. The lock is entered only in front of the first of them.
+    AutomatList& begin_change(uint8_t lock_mode);
+    /// Returns whether there was a change; the lock is released then.
+    bool end_change();
+
+    // These are entered in any case.
+    AutomatList& lock(uint8_t mode);
+    AutomatList& set_signals(uint8_t signals);
+    AutomatList& reset_signals(uint8_t signals);
+    AutomatList& command(uint16_t command);
+
+    /// A reset changes the shadow at once. The automat is nobody's from then on, until a writer whose list the drive
+    /// has taken enters its id into `autParFbId`: should the list fail, the next writer resets again.
+    AutomatList& reset_common();
+    AutomatList& reset_state(uint8_t index);
+    /// The common part and the states 0 to `states` - 1.
+    AutomatList& reset(uint8_t states);
+    AutomatList& set_function_mode(uint32_t bits);
+
+    /// The next state and event get their index entries, even if the drive is known to have chosen them.
+    AutomatList& forget_choice();
+
+private:
+    static constexpr int unknown = -1;
+
+    CamAutParShadow* shadow_of(CamAutParShadow*) { return &object_.automat; }
+    CamAutStateShadow* shadow_of(CamAutStateShadow*);
+    CamAutEventShadow* shadow_of(CamAutEventShadow*);
+
+    void enter_held_back(bool state_index, bool event_index);
+
+    template <class Value>
+    static bool is_due(const Value& value, const Value* shadow, Entering entering)
+    {
+        return entering != Entering::changes || shadow == nullptr ||
+               std::memcmp(&value, shadow, sizeof(Value)) != 0;
+    }
+
+    template <class Value>
+    AutomatList& enter(Slot slot, Value value, Value* shadow = nullptr,
+                       Entering entering = Entering::everything)
+    {
+        if (shadow == nullptr || entering == Entering::past_shadows)
+            list_.set(par_id(object_, slot), value);
+        else
+            list_.set_always(par_id(object_, slot), value, *shadow);
+        return *this;
+    }
+
+    ParameterList& list_;
+    const DRX40AXIS_typ& slave_;
+    McObj& object_;
+    Entering entering_;
+    uint8_t state_ = 0; ///< what the writer has chosen
+    uint8_t event_ = 0;
+    bool event_chosen_ = false;
+    int drive_state_ = unknown; ///< what the drive has chosen at the present end of the list
+    int drive_event_ = unknown;
+    uint8_t held_lock_ = automat_lock::none;
+    bool locked_ = false;
+};
+
+} // namespace motion_library

@@ -1,0 +1,111 @@
+#include "coupling/master_link.h"
+
+#include "frame/axis_checks.h"
+#include "frame/unit_conversion.h"
+
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+#include <algorithm>
+
+namespace motion_library
+{
+
+namespace
+{
+
+constexpr uint16_t received_position[receive_channels] = {
+    parid::received_position_master1, parid::received_position_master2, parid::received_position_master3,
+    parid::received_position_master4, parid::received_position_master5};
+
+constexpr ModuloRecord drive_units = {.units = 1, .reciprocal = 1, .reciprocal64 = 1, .halfReciprocal = 0.5F};
+
+} // namespace
+
+uint16_t choose_master(DRX40AXIS_typ* master, uint16_t master_par_id, DRX40AXIS_typ* slave,
+                       DRX40AXIS_typ*& chosen)
+{
+    if (master == nullptr && master_par_id != 0)
+        master = slave;
+    uint16_t error = 0;
+    if (!axisValid(master, nullptr, error))
+        return error;
+    if (!axesLinkable(master, slave))
+        return error::axis_invalid;
+    chosen = master;
+    return 0;
+}
+
+uint16_t MasterLink::source() const
+{
+    if (object_of(master).mcMod != object_of(slave).mcMod)
+        return received_position[receiveChannel];
+    return is_axis() ? par_id(object_of(master), Slot::set_position) : parId;
+}
+
+const ModuloRecord& MasterLink::units() const { return is_axis() ? object_of(master).modulo : drive_units; }
+
+bool MasterLink::to_position(float user, int32_t& drive) const
+{
+    return to_drive_position(units(), user, drive);
+}
+
+bool MasterLink::to_distance(float user, int32_t& drive) const
+{
+    return to_dint((user + units().halfReciprocal) * static_cast<float>(units().units), drive);
+}
+
+float MasterLink::to_speed(float user) const { return to_drive_speed(units(), user); }
+
+float MasterLink::max_speed(float converted) const
+{
+    if (converted > standstill_speed)
+        return converted;
+    return is_axis() ? std::max(standstill_speed, master->status.speed) : standstill_speed;
+}
+
+bool MasterLink::runs_backwards() const
+{
+    const bool switched_on = master->controller.on != 0 || is_virtual(*master);
+    return is_axis() && switched_on && master->status.speed < -standstill_speed;
+}
+
+int32_t MasterLink::start_interval() const
+{
+    return units().period != 0 ? static_cast<int32_t>(units().period) : 1;
+}
+
+int32_t MasterLink::start_position(int32_t in_period) const
+{
+    return start_position(in_period, units().period);
+}
+
+int32_t MasterLink::start_position(int32_t in_period, uint32_t step) const
+{
+    if (units().period == 0)
+        return in_period;
+    const PeriodicPosition now = position_of(units());
+    const int64_t passed_by = int64_t{now.inside} - in_period;
+    const int64_t steps = passed_by > 0 && step != 0 ? (passed_by + step - 1) / step : 0;
+    return static_cast<int32_t>(now.base + (in_period + steps * step));
+}
+
+void MasterLink::publish(float converted_max_speed) const
+{
+    CouplingState& state = object_of(slave).coupling;
+    state.autMasterAxis = master;
+    state.autMasterParIdIn = parId;
+    state.autMasterParId = source();
+    state.autMaxMasterSpeed =
+        is_axis() ? converted_max_speed : std::max(standstill_speed, converted_max_speed);
+}
+
+MasterLink published_master(DRX40AXIS_typ* slave)
+{
+    const CouplingState& state = object_of(slave).coupling;
+    return {.master = state.autMasterAxis != nullptr ? state.autMasterAxis : slave,
+            .slave = slave,
+            .parId = state.autMasterParIdIn};
+}
+
+} // namespace motion_library

@@ -1,0 +1,62 @@
+#include "coupling/shift_reset.h"
+
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+#include "block_parameter.h"
+#include "function_block_ids.h"
+
+namespace motion_library
+{
+
+namespace
+{
+
+/// Shifts of a higher kind than this outlast the end of a coupling.
+constexpr uint16_t last_passing_kind = 1;
+
+/// Returns whether the generator that `owner` holds is set back.
+bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_t reset_mark,
+                ParameterList& list)
+{
+    uint16_t index = 0;
+    if (DfxFind(nullptr, slave, owner, static_cast<uint16_t>(DriveBlockKind::position_generator), 1, index) !=
+        0)
+        return false;
+    if (kind > last_passing_kind && reset_mark != 1)
+        return false;
+    const auto instance = static_cast<uint8_t>(drive_block::first_library_instance + index);
+    list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::mode, instance), uint16_t{0});
+    list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::target_position, instance),
+             int32_t{0});
+    return true;
+}
+
+} // namespace
+
+std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList& list)
+{
+    if (!lockMcModDfx(slave))
+        return std::nullopt;
+    const McObj& object = object_of(slave);
+    const CouplingState& state = object.coupling;
+    const ShiftReset reset = {ResetShift(slave, fb_id::MC_KQ_Phasing, object.phaseShift.activeKind,
+                                         state.phaseShiftResetMark, list),
+                              ResetShift(slave, fb_id::MC_KQ_Offset, object.offsetShift.activeKind,
+                                         state.offsetShiftResetMark, list)};
+    unlockMcModDfx(slave);
+    return reset;
+}
+
+void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset reset)
+{
+    CouplingState& state = object_of(slave).coupling;
+    state.phaseShiftResetDone = reset.phase;
+    state.offsetShiftResetDone = reset.offset;
+    if (reset.phase)
+        state.phaseShiftResetMark = 0;
+    if (reset.offset)
+        state.offsetShiftResetMark = 0;
+}
+
+} // namespace motion_library

@@ -1,0 +1,29 @@
+/// A phase shift or an offset shift that is left over from an earlier coupling must not move the slave in the next one.
+/// So every list that starts the automat begins with the entries that set the shift generators back to 0.
+#pragma once
+
+#include <optional>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+class ParameterList;
+
+/// Which generators a list sets back. One that the axis does not have, or whose block keeps its shift, is left alone.
+struct ShiftReset
+{
+    bool phase;
+    bool offset;
+};
+
+/// Enters the resets into a list that is sent `with_drive_blocks`. Returns nothing, and enters nothing, while the
+/// channel's drive blocks are locked.
+std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList&);
+
+/// Tells the shift blocks where their generators start. Call it when the manager has accepted the list: one that has to
+/// be built again then gets the same entries.
+void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset);
+
+} // namespace motion_library
