@@ -83,6 +83,7 @@ TEST_F(AutomatLists, AChangeIsLockedOnlyWhenThereIsOne)
                 .end_change();
         };
     };
+    sent([](AutomatList& automat) { automat.reset(3); });
     EXPECT_EQ(sent(change(1)), Entries{});
     EXPECT_EQ(sent(change(7)), (Entries{{527, 2}, {507, 2}, {519, 7}, {527, 0}}));
 }
