@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "emulation_hardware.h"
+#include "function_blocks/eprom.h"
 #include "logbook.h"
 #include "memory.h"
 #include "state/axis_state.h"
@@ -121,6 +122,7 @@ void init_units(pxc_axis& axis)
     init_pmod_first(axis);
     pxc_init_lreg_first(axis);
     init_brake_var(axis);
+    init_eprom_fub(axis);
     init_netw_first(axis);
     init_trac_first(axis);
     init_sgen_first(axis);
@@ -175,6 +177,7 @@ uint16_t ncPxcStart(PXC_NcCfg* cfg, PXC_NcCfg*, const char*, uint32_t)
         return start_result::no_record;
     pxc.logger_wr_fct = cfg->logbook != nullptr ? cfg->logbook : ER_write_string;
     init_parameter_table();
+    eprom_file_read();
 
     if (!create_groups(*cfg))
         return start_result::out_of_memory;

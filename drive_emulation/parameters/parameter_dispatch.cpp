@@ -51,21 +51,6 @@ void read_record(pxc_axis& axis, const parid_entry& row, uint16_t par_id)
     }
 }
 
-/// The response announces the block's length; the data follow in segments.
-void start_upload(pxc_axis& axis, const parid_entry& row, uint16_t par_id)
-{
-    // Asked first: the callback would replace the data of the upload that runs.
-    if (axis.transfer.upload_par_id != 0) {
-        write_error_resp(error::upload_active);
-        return;
-    }
-    init_upload_parid(axis, nullptr, 0, nullptr);
-    if (read_callback_refuses(axis, row))
-        return;
-    axis.transfer.upload_par_id = par_id;
-    respond(parid_type::u32, &axis.transfer.upload_length);
-}
-
 void write_record(pxc_axis& axis, const parid_entry& row, parid_frame& frame)
 {
     const uint16_t* members = record_members(frame.par_id);
@@ -81,6 +66,20 @@ void write_record(pxc_axis& axis, const parid_entry& row, parid_frame& frame)
 }
 
 } // namespace
+
+void start_upload(pxc_axis& axis, const parid_entry& row, uint16_t par_id)
+{
+    // Asked first: the callback would replace the data of the upload that runs.
+    if (axis.transfer.upload_par_id != 0) {
+        write_error_resp(error::upload_active);
+        return;
+    }
+    init_upload_parid(axis, nullptr, 0, nullptr);
+    if (read_callback_refuses(axis, row))
+        return;
+    axis.transfer.upload_par_id = par_id;
+    respond(parid_type::u32, &axis.transfer.upload_length);
+}
 
 void msg_rd(pxc_axis& axis, uint16_t par_id)
 {

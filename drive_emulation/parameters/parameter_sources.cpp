@@ -179,14 +179,21 @@ bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id)
 
 bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id)
 {
-    if (par_id == 0) {
-        source = &zero_i4;
-        return false;
+    return check_set_id_ptr_rd(axis, parid_type::f32, par_id, source);
+}
+
+bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
+                         uint32_t* flags)
+{
+    resolved_variable found{};
+    if (par_id != 0) {
+        found = get_id_ptr_rd_local(axis, par_id);
+        if (found.address == nullptr || found.type() == refused_type)
+            return refuse(error::source_invalid, par_id);
     }
-    const resolved_variable found = get_id_ptr_rd_local(axis, par_id);
-    if (found.address == nullptr || found.type() == parid_type::f32)
-        return refuse(error::source_invalid, par_id);
-    source = static_cast<const int32_t*>(found.address);
+    source = par_id != 0 ? static_cast<const int32_t*>(found.address) : &zero_i4;
+    if (flags != nullptr)
+        *flags = found.flags;
     return false;
 }
 

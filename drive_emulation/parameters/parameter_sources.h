@@ -20,7 +20,7 @@ struct resolved_variable
     uint16_t parameter_index; ///< of a function-block parameter
     void* instance;
 
-    parid_type type() const { return static_cast<parid_type>(flags >> parid_flag::type_shift & 0x3F); }
+    parid_type type() const { return type_in(flags); }
 };
 
 /// A position that a function follows: the addresses of its units and its fraction, and an error flag of the
@@ -52,6 +52,9 @@ bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); /
 bool get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id);
 bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id);
 bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id);
+/// Any source that is not of `refused_type`, read as a word; `flags` gets the parameter's flags when it is given.
+bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
+                         uint32_t* flags = nullptr);
 
 /// The encoder whose position the parameter shows, or null.
 encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);

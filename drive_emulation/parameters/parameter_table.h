@@ -47,6 +47,11 @@ inline constexpr uint32_t of_axis = 1U << 19;  // the variable is a member of th
 inline constexpr uint32_t constant = 1U << 20; // the variable is not ours to write
 } // namespace parid_flag
 
+constexpr parid_type type_in(uint32_t flags)
+{
+    return static_cast<parid_type>(flags >> parid_flag::type_shift & 0x3F);
+}
+
 /// Where a parameter's value lives: a member of each axis, a variable of the module, a constant, or nowhere.
 struct parameter_variable
 {
@@ -82,7 +87,7 @@ struct parid_entry
     write_function function; ///< null for parameters that are only read
     uint32_t flags;
 
-    parid_type type() const { return static_cast<parid_type>(flags >> parid_flag::type_shift & 0x3F); }
+    parid_type type() const { return type_in(flags); }
     bool has(uint32_t flag) const { return (flags & flag) != 0; }
     bool exists() const { return address != nullptr || function != nullptr || has(parid_flag::of_axis); }
     void* variable(pxc_axis& axis) const
@@ -118,6 +123,9 @@ void store(pxc_axis& axis, const parid_frame* frame);
 /// message.resp_error_no.
 void msg_rd(pxc_axis& axis, uint16_t par_id);
 void msg_wr(pxc_axis& axis, uint16_t par_id);
+
+/// Serves the read of a data block: the response announces its length, the data follow in segments.
+void start_upload(pxc_axis& axis, const parid_entry& row, uint16_t par_id);
 
 /// First and last step of an axis's initialisation.
 void init_pmod_first(pxc_axis& axis);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "error_numbers.h"
+#include "function_blocks/eprom.h"
 #include "parameter_ids.h"
 #include "parameters/parameter_sources.h"
 #include "state/axis_state.h"
@@ -157,6 +158,8 @@ void bsld_wr_cmd_sw_reset(pxc_axis& axis, const parid_frame*)
         power_off(axis);
     end_movement_vax1(axis);
     stop_trace(axis);
+    end_function_blocks(axis);
+    init_eprom_fub(axis);
     msg_wr_cmd_rd_block_abort(axis, nullptr);
     msg_wr_cmd_wr_block_abort(axis, nullptr);
 }

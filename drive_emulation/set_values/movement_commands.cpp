@@ -22,7 +22,8 @@ void sgen_wr_cmd_abs_move(pxc_axis& axis, const parid_frame* frame)
 {
     spf_rec& record = axis.generator.profile;
     const auto start = [&] {
-        return init_nachlauffunktion_f(axis, parid::start_absolute_move, 0, frame->i4(1));
+        return init_nachlauffunktion_f(axis, parid::start_absolute_move, absolute_target_flags(record),
+                                       frame->i4(1));
     };
     if (!start_positioning(record, {frame->i4(0), 0}, start))
         record.basis_target = frame->i4(0);

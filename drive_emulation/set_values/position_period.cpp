@@ -1,5 +1,6 @@
 #include "set_values/position_period.h"
 
+#include "set_values/movement_start.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -89,6 +90,12 @@ void reset_modulo_offset(spf_rec& record)
 }
 
 void sgen_reset_modulo_offset(pxc_axis& axis) { reset_modulo_offset(axis.generator.profile); }
+
+uint32_t absolute_target_flags(const spf_rec& record)
+{
+    const bool has_period = record.modulo_node.function != nullptr;
+    return has_period && record.sw_end_mode != 0 ? start_flag::target_wraps : 0;
+}
 
 int32_t init_cmd_modulo_move(const spf_rec& record, int32_t target, float a2_pos, float a2_neg)
 {

@@ -91,7 +91,9 @@ void vax1_wr_stop_conf_ramp(pxc_axis& axis, const parid_frame* frame)
 void vax1_wr_cmd_abs_move(pxc_axis& axis, const parid_frame* frame)
 {
     spf_rec& record = axis.virtual_axis.profile;
-    const auto start = [&] { return init_nachlauffunktion_f_vax1(axis, parid::start_absolute_move, 0); };
+    const auto start = [&] {
+        return init_nachlauffunktion_f_vax1(axis, parid::start_absolute_move, absolute_target_flags(record));
+    };
     if (!start_positioning(record, {frame->i4(), 0}, start))
         record.basis_target = frame->i4();
 }

@@ -35,7 +35,7 @@ TEST(Requests, AnswerWithValueOrError)
         {"behind the last row", drive.read(1799), error::parameter_unknown},
         {"first number of function blocks", drive.read(1800), error::parameter_unknown},
         {"a function block that does not exist", drive.read(3072), error::parameter_unknown},
-        {"creating a function block of an absent type", drive.write(parid::function_block_create, 3072),
+        {"creating a function block of an absent type", drive.write(parid::function_block_create, 5632),
          error::value_not_allowed},
     };
     for (const Case& c : cases)

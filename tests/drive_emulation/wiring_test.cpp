@@ -1,4 +1,4 @@
-// What hangs units together: the cyclic function list, function blocks, sources by parameter number, positions.
+// What hangs units together: the cyclic function list, sources by parameter number, positions.
 
 #include "emulated_drive_bench.h"
 
@@ -51,63 +51,6 @@ TEST(CyclicFunctions, RunInTheirOrderAndMayDeleteThemselves)
     execute_cycfctlist(axis);
     execute_cycfctlist(axis);
     EXPECT_EQ(order, "fbsofbs");
-}
-
-/// A block with a writable value and its double.
-void write_first_value(pxc_axis&, const parid_frame* frame)
-{
-    auto* data = static_cast<uint32_t*>(frame->instance);
-    data[frame->parameter_index] = frame->u4();
-    data[1] = 2 * frame->u4();
-}
-
-constexpr uint32_t u16_type = static_cast<uint32_t>(parid_type::u16) << parid_flag::type_shift;
-constexpr fctblk_parinfo doubler_parameters[] = {
-    {write_first_value,
-     u16_type | parid_flag::readable | parid_flag::writable | parid_flag::while_on | parid_flag::target},
-    {nullptr, u16_type | parid_flag::readable},
-};
-
-int initialised;
-
-class FunctionBlocks : public testing::Test
-{
-protected:
-    static constexpr int type = 6;
-    FunctionBlocks()
-    {
-        initialised = 0;
-        fctblk_info_tab[type] = {doubler_parameters,
-                                 [](pxc_axis&, void*, const cycle_times&) { initialised++; }, 2, 8};
-    }
-    ~FunctionBlocks() override { fctblk_info_tab[type] = {}; }
-    EmulatedDriveBench drive;
-};
-
-TEST_F(FunctionBlocks, AreCreatedOnceAndReachedByNumber)
-{
-    constexpr uint16_t first = 3072;  // parameter 0 of instance 0 of type 6
-    constexpr uint16_t ninth = 33792; // of instance 8
-    constexpr uint16_t first_double = 3080;
-    EXPECT_EQ(drive.read(first).error(), error::parameter_unknown);
-    EXPECT_EQ(drive.write(parid::function_block_create, first).error(), 0);
-    EXPECT_EQ(drive.write(parid::function_block_create, ninth).error(), 0);
-    EXPECT_EQ(drive.write(parid::function_block_create, first).error(), 0);
-    EXPECT_EQ(initialised, 2);
-
-    EXPECT_EQ(drive.write_bytes(first, {21, 0}).error(), 0);
-    EXPECT_EQ(drive.read(first_double).u2(), 42);
-    EXPECT_EQ(drive.read(ninth).u2(), 0);
-    EXPECT_EQ(drive.write_bytes(first_double, {1, 0}).error(), error::parameter_read_only);
-    EXPECT_EQ(drive.read(first + 2 * 8).error(), error::parameter_unknown); // no third parameter
-    EXPECT_EQ(drive.read(first + 1).error(), error::parameter_unknown);     // no second instance
-
-    // Their values are sources and targets like any other parameter.
-    drive.write(parid::cyclic_to_drive_parid, first);
-    drive.output().user_data[2] = 50;
-    drive.output().user_data[0] = 1;
-    drive.cycle();
-    EXPECT_EQ(drive.read(first_double).u2(), 100);
 }
 
 TEST(Sources, GiveAPositionPairForEveryNumericType)
