@@ -20,8 +20,7 @@ bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_
                 ParameterList& list)
 {
     uint16_t index = 0;
-    if (DfxFind(nullptr, slave, owner, static_cast<uint16_t>(DriveBlockKind::position_generator), 1, index) !=
-        0)
+    if (DfxFind(nullptr, slave, owner, static_cast<uint16_t>(DriveBlockKind::mpgen), 1, index) != 0)
         return false;
     if (kind > last_passing_kind && reset_mark != 1)
         return false;
