@@ -89,7 +89,7 @@ inline constexpr uint16_t ncSAVE_RECORDING = 679; ///< ncTRACE of a multi-axis t
 inline constexpr uint16_t ncINIT_AND_SWITCH_ON = 770;  ///< ncCONTROLLER, ncSIMULATION
 inline constexpr uint16_t ncINIT_AND_START = 772;      ///< ncHOMING, movements
 inline constexpr uint16_t ncSIMULATION_SPECIAL = 1282; ///< ncSIMULATION: passed on to the drive as it is
-inline constexpr uint16_t ncFIRST_INIT = 682;     ///< ncNETWORK: start-up, unless there was one
+inline constexpr uint16_t ncFIRST_INIT = 682;          ///< ncNETWORK: start-up, unless there was one
 inline constexpr uint16_t ncINIT_FROM_MODULE =
     788;                                       ///< ncGLOBAL: load the parameters and write them to the drive
 inline constexpr uint16_t ncSINGLE_INIT = 773; ///< ncNETWORK: start-up of a node that the common one left out

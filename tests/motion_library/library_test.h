@@ -1,8 +1,8 @@
 /// A fixture with the library running on one emulated drive, whose axes are switched on and homed.
 #pragma once
 
-#include "fake_manager.h"
 #include "cyclic_data.h"
+#include "fake_manager.h"
 #include "homing.h"
 #include "jog.h"
 #include "moves.h"
