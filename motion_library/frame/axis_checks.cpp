@@ -43,7 +43,7 @@ bool channel_lost(const DRX40AXIS_typ& axis, uint8_t channel)
 bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error)
 {
     error = 0;
-    if (axis == nullptr) {
+    if (axis == nullptr || axis == all_axes()) {
         error = error::axis_invalid;
     } else if (p_nc_list == nullptr || p_mc_list == nullptr) {
         error = error::initialization_failed;
@@ -157,16 +157,17 @@ bool CheckFunctMulti(CheckFunctMultiRequest& request)
     return true;
 }
 
+bool is_lost(const DRX40AXIS_typ* axis)
+{
+    return axis != nullptr && axis->network.initialised == 0 && object_of(axis).axisState != state_none;
+}
+
 bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,
                    uint16_t& error_number, uint8_t& state, bool& active)
 {
-    const auto lost = [](const DRX40AXIS_typ* axis) {
-        return axis != nullptr && object_of(axis).axisState != state_none && axis->network.initialised == 0;
-    };
-
     if (!busy && !active && error_number != error::connection_lost)
         return true;
-    if (!lost(a) && (b == a || !lost(b)))
+    if (!is_lost(a) && !is_lost(b))
         return true;
     busy = false;
     active = false;

@@ -11,6 +11,9 @@ namespace motion_library
 /// Is `axis` an axis that the library can use? One that the block has latched before is, without further checks.
 bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error);
 
+/// Returns the `Axis` input that means the whole network, where a block allows that.
+inline DRX40AXIS_typ* all_axes() { return reinterpret_cast<DRX40AXIS_typ*>(UINTPTR_MAX); }
+
 /// Can values go from one axis to the other over the network?
 bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
@@ -80,6 +83,9 @@ bool CheckFunctMulti(CheckFunctMultiRequest&);
 
 /// State of all blocks that have ended with an error.
 inline constexpr uint8_t error_state = 255;
+
+/// Returns whether an axis that has been up has lost its drive. Returns false for no axis.
+bool is_lost(const DRX40AXIS_typ* axis);
 
 /// False when an active block has lost the drive of one of its axes: it is then in its error state.
 bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,

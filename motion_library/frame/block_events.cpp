@@ -1,5 +1,6 @@
 #include "frame/block_events.h"
 
+#include "frame/axis_checks.h"
 #include "state/library_records.h"
 #include "state/library_state.h"
 
@@ -12,9 +13,6 @@ namespace motion_library
 
 namespace
 {
-
-/// Axis input that means the whole network.
-constexpr uintptr_t all_axes = 0xFFFFFFFF;
 
 // Of the trace function: for the axis's node, or for all.
 constexpr uint16_t with_axis = 0;
@@ -57,7 +55,7 @@ void writeNetTraceInfo(uint32_t code, DRX40AXIS_typ* axis, uint32_t info)
     const auto number = static_cast<uint16_t>(info);
 
     nc_user_head* object = nullptr;
-    if (axis != nullptr && reinterpret_cast<uintptr_t>(axis) != all_axes)
+    if (axis != nullptr && axis != all_axes())
         object = &axis->head;
     else if (axis == nullptr && event == MC_TRC_FB_ERROR && IsGlobalPointerAvailable(nc_object_type::manager))
         object = &p_mc_list->netGlobal->head;

@@ -186,7 +186,7 @@ using Block = MC_KQ_HomeDrxEncoder_typ;
     AT(16, ReferenceOffset) AT(20, ErrorID) AT(24, HomingOffset) AT(28, AxisLatch) AT(32, ExecuteLatch)
     AT(37, CyclicLockKey) AT(38, ErrorNumber) AT(40, HomingOffsetLatch) AT(44, ModeLatch)
     AT(47, EncoderIndex) AT(48, State) AT(49, ListLockKey) AT(50, DfxIndex) AT(52, DrivePosition)
-    AT(56, OffsetLatch) AT(60, ValueOffset) AT(63, Token) AT(64, TimeStamp) AT(68, ModeCode) AT(72, Execute)
+    AT(56, OffsetLatch) AT(60, ValueOffset) AT(63, HomingNumber) AT(64, TimeStamp) AT(68, ModeCode) AT(72, Execute)
  AT(73, Done) AT(74, Busy) AT(75, CommandAborted) AT(76, Error)
 }
 

@@ -1,10 +1,12 @@
 #include "frame/parameter_list.h"
 
+#include "frame/hand_over.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
 
 #include <cstring>
+#include <span>
 
 namespace motion_library
 {
@@ -12,11 +14,15 @@ namespace motion_library
 namespace
 {
 
-/// A stop, an error or `MC_Power` can come between a block's own checks and its list.
-bool may_move(const McObj& object)
+/// A start at a speed leaves that speed in the drive as the one of its direction.
+void void_overwritten_speeds(McObj& object, uint16_t count)
 {
-    return object.axisState != state_stopping && object.axisState != state_error_stop &&
-           object.axisState != state_disabled;
+    for (const par_entry_shadow& entry : std::span(object.parArray.entry, count)) {
+        if (entry.par_id == par_id(object, Slot::start_positive))
+            void_shadow(object.shadow.shadowSpeedPos);
+        else if (entry.par_id == par_id(object, Slot::start_negative))
+            void_shadow(object.shadow.shadowSpeedNeg);
+    }
 }
 
 } // namespace
@@ -70,12 +76,19 @@ ListAnswer list_answer(const DRX40AXIS_typ* axis)
     return list.refused != 0 ? ListAnswer::refused : ListAnswer::pending;
 }
 
-ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key) : axis_(axis), key_(key), locked_(false)
+void await_list_answer(McObj& object)
+{
+    const McObjParArray& list = object.parArray.header;
+    object.parArrayLock.awaited = {.sign = {&list.done, &list.error, &list.refused}};
+}
+
+ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key)
+    : axis_(axis), key_(key), keeps_list_lock_(holds(object_of(axis).parArrayLock, key))
 {
     if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, key))
         return;
     locked_ = lockMcObj(axis);
-    if (!locked_)
+    if (!locked_ && !keeps_list_lock_)
         unlockMcObjParArray(axis, key);
 }
 
@@ -84,20 +97,31 @@ ParameterList::~ParameterList()
     if (!locked_)
         return;
     unlockMcObj(axis_);
-    if (!sent_)
+    if (!keeps_list_lock_)
         unlockMcObjParArray(axis_, key_);
 }
 
-uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_t tail)
-{
-    if (count_ > list_capacity)
-        return error::parameter_list_failed;
+uint16_t ParameterList::room() const { return count_ < list_capacity ? list_capacity - count_ : 0; }
 
+void ParameterList::take_back_if_last(uint16_t par_id)
+{
+    if (count_ != 0 && count_ <= list_capacity &&
+        object_of(axis_).parArray.entry[count_ - 1].par_id == par_id)
+        --count_;
+}
+
+Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_t tail)
+{
+    if (count_ > list_capacity) {
+        error_ = error::parameter_list_failed;
+        return Sent::too_long;
+    }
+    McObj& object = object_of(axis_);
     const bool movement = kind == ListKind::movement || kind == ListKind::movement_no_shadows;
-    if (movement && !may_move(object_of(axis_)))
-        return action_status::busy;
+    if (movement && is_stopped(object)) // since the block's own checks
+        return Sent::axis_stopped;
     const bool shadows = kind == ListKind::movement || kind == ListKind::setup;
-    ParameterListArea& list = object_of(axis_).parArray;
+    ParameterListArea& list = object.parArray;
     list.header.length = count_ * sizeof(par_entry_shadow);
     list.header.entries = list.entry;
     list.header.tailCount = tail;
@@ -106,8 +130,16 @@ uint16_t ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uin
     axis_->service.data_address = &list.header;
 
     const uint16_t result = McNcaction(axis_, ncPAR_LIST, action, fb_id);
-    sent_ = result == action_status::accepted;
-    return result;
+    if (result == action_status::busy)
+        return Sent::later;
+    if (result != action_status::accepted) {
+        error_ = result;
+        return Sent::rejected;
+    }
+    keeps_list_lock_ = true;
+    await_list_answer(object);
+    void_overwritten_speeds(object, count_);
+    return Sent::accepted;
 }
 
 uint16_t request_parameter(DRX40AXIS_typ* axis, uint16_t action, uint16_t par_id, void* value, uint16_t fb_id)
@@ -115,7 +147,10 @@ uint16_t request_parameter(DRX40AXIS_typ* axis, uint16_t action, uint16_t par_id
     axis->service.data_address = value;
     axis->service.par_id = par_id;
     axis->service.answer = service_answer::pending;
-    return McNcaction(axis, ncSERVICE, action, fb_id);
+    const uint16_t result = McNcaction(axis, ncSERVICE, action, fb_id);
+    if (result == action_status::accepted)
+        await_answer(object_of(axis).parArrayLock, axis->service.answer);
+    return result;
 }
 
 } // namespace motion_library

@@ -1,20 +1,20 @@
 /// How the library commands a drive: an NC action, mostly with a list of parameters that the drive takes in order.
 ///
-/// A block sends a list in two steps. The first, in one call:
+/// A block sends a list in two states. The first, in one call:
 ///
-///     ParameterList list(axis, block.ListLockKey);
+///     ParameterList list = call.list();
 ///     if (!list)
 ///         return Step::wait;                                    // somebody else's list is on its way
 ///     list.set(par_id(object, Slot::halt), deceleration);
-///     if (list.send(ListKind::movement, fb_id::MC_Halt) != 0)
-///         return Step::wait;                                    // the manager is busy: built anew in the next call
+///     return call.send(list, ListKind::movement, waiting);      // if the manager is busy, built anew in the next call
 ///
-/// The second, in later calls, is `list_answer(axis)` until it is no longer `pending`, then `unlockMcObjParArray`.
+/// The second, in later calls, is `call.after_list` or `call.take_answer`.
 #pragma once
 
 #include "actions.h"
 
 #include <cstdint>
+#include <cstring>
 #include <type_traits>
 
 struct DRX40AXIS_typ;
@@ -55,8 +55,25 @@ enum class ListKind : uint8_t
     movement_no_shadows
 };
 
+enum class Sent : uint8_t
+{
+    accepted,
+    later, ///< the manager is busy: build the list anew in the next call
+    axis_stopped, ///< a movement, and the axis is in Stopping, ErrorStop, Disabled or Homing: it must not be sent later
+    too_long,
+    rejected ///< by the manager
+};
+
+/// Makes a shadow unknown, so that the next value is sent whatever it is. A float becomes NaN.
+template <class Value>
+void void_shadow(Value& shadow)
+{
+    std::memset(&shadow, 0xFF, sizeof(shadow));
+}
+
 /// A list under construction. It holds the gate, the list lock and the object lock; a failed one holds nothing.
-/// At the end of its scope it gives back the object lock, and the list lock too unless the list is on its way.
+/// At the end of its scope it gives back the object lock, and the list lock too unless the list is on its way or
+/// the block held that lock before.
 class ParameterList
 {
 public:
@@ -67,11 +84,24 @@ public:
 
     explicit operator bool() const { return locked_; }
     uint16_t count() const { return count_; }
+    /// Returns how many more entries fit.
+    uint16_t room() const;
 
+    /// Removes the last entry if it is one for this parameter: an index behind which nothing has changed.
+    void take_back_if_last(uint16_t par_id);
+
+    /// The list changes a value in the drive without an entry for it. Starts at a speed are known to do so.
+    template <class Value>
+    void overwrites(Value& shadow)
+    {
+        void_shadow(shadow);
+    }
+
+    /// The value has the width of the parameter.
     template <class Value>
     void set(uint16_t par_id, const Value& value)
     {
-        static_assert(std::is_trivially_copyable_v<Value> && sizeof(Value) <= 8);
+        static_assert(is_drive_value<Value>);
         enterNewParamValueToParListForce(axis_, count_, &value, nullptr, sizeof(Value), par_id, 1);
     }
 
@@ -79,27 +109,38 @@ public:
     template <class Value>
     void set_changed(uint16_t par_id, const std::type_identity_t<Value>& value, Value& shadow)
     {
+        static_assert(is_drive_value<Value>);
         enterNewParamValueToParList(axis_, count_, &value, &shadow, sizeof(Value), par_id);
     }
 
     template <class Value>
     void set_always(uint16_t par_id, const std::type_identity_t<Value>& value, Value& shadow)
     {
+        static_assert(is_drive_value<Value>);
         enterNewParamValueToParListForce(axis_, count_, &value, &shadow, sizeof(Value), par_id, 1);
     }
 
-    /// As `McNcaction`; `error::parameter_list_failed` when the entries had no room. Busy also for a movement of an axis
-    /// that has been stopped since the block looked: it finds out in its next call. The last `tail` entries wait until
-    /// the drive has taken all others; the last one of a movement always does.
-    uint16_t send(ListKind, uint16_t fb_id, uint16_t action = ncINIT, uint16_t tail = 0);
+    /// The last `tail` entries wait until the drive has taken all others; the last one of a movement always does.
+    Sent send(ListKind, uint16_t fb_id, uint16_t action = ncINIT, uint16_t tail = 0);
+    /// Returns the error number of a list that was too long or rejected.
+    uint16_t error() const { return error_; }
 
 private:
+    /// A drive has no doubles and no numbers of 64 bits; only its records are longer than four bytes.
+    template <class Value>
+    static constexpr bool is_drive_value = std::is_trivially_copyable_v<Value> && !std::is_pointer_v<Value> &&
+                                           sizeof(Value) <= (std::is_scalar_v<Value> ? 4 : 8);
+
     DRX40AXIS_typ* axis_;
     uint8_t& key_;
     uint16_t count_ = 0;
-    bool locked_;
-    bool sent_ = false;
+    uint16_t error_ = 0;
+    bool locked_ = false;
+    bool keeps_list_lock_;
 };
+
+/// The manager has accepted a list under the axis's list lock; see `await_answer`.
+void await_list_answer(McObj&);
 
 /// Starts the transfer of one parameter through the axis structure; as `McNcaction`. Needs the list lock, which guards
 /// the request fields too, and the object lock. The answer comes in `axis->service.answer`.

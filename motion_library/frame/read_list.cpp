@@ -40,7 +40,10 @@ uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_ad
     if (parameters.size() > read_capacity)
         return error::parameter_list_failed;
     axis->service.data_address = &fill_list(axis, parameters, 0);
-    return McNcaction(axis, ncPAR_LIST, ncREAD, fb_id);
+    const uint16_t result = McNcaction(axis, ncPAR_LIST, ncREAD, fb_id);
+    if (result == action_status::accepted)
+        await_list_answer(object_of(axis));
+    return result;
 }
 
 bool send_read_list(DRX40AXIS_typ* axis, uint8_t& list_key,

@@ -41,7 +41,7 @@ struct MC_KQ_InitCyclicRead_typ
     bool Done;    ///< out
     bool Busy;    ///< out
     bool Error;   ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool DoneLatch;
     bool ErrorLatch;
 };
@@ -72,7 +72,7 @@ struct MC_KQ_InitCyclicWrite_typ
     bool Done;    ///< out
     bool Busy;    ///< out
     bool Error;   ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool DoneLatch;
     bool ErrorLatch;
 };

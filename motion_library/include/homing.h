@@ -26,7 +26,7 @@ struct MC_Home_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool DoneLatch;
     bool AbortLatch;
     bool ErrorLatch;
@@ -48,7 +48,7 @@ struct MC_KQ_HomeDrxEncoder_typ
     uint16_t ErrorID;         ///< out
     int32_t HomingOffset;     ///< out
     DRX40AXIS_typ* AxisLatch;
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool DoneLatch;
     bool BusyLatch;
     bool AbortLatch;
@@ -67,7 +67,7 @@ struct MC_KQ_HomeDrxEncoder_typ
     int32_t OffsetLatch;
     uint16_t ValueOffset;
     uint8_t RecordIndex;
-    uint8_t Token;
+    uint8_t HomingNumber;
     uint32_t TimeStamp;
     uint8_t ModeCode;
     uint8_t reserved_69[3];

@@ -51,7 +51,7 @@ struct MC_MoveAbsolute_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;
@@ -88,7 +88,7 @@ struct MC_MoveAdditive_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;
@@ -121,7 +121,7 @@ struct MC_MoveVelocity_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool InVelocityLatch;
     bool AbortLatch;
@@ -149,7 +149,7 @@ struct MC_Halt_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;
@@ -192,7 +192,7 @@ struct MC_KQ_MoveAbsoluteTriggStop_typ
     bool CommandAborted; ///< out
     bool Error;          ///< out
     bool TriggerModeLatch;
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;
@@ -235,7 +235,7 @@ struct MC_KQ_MoveAdditiveTriggStop_typ
     bool CommandAborted; ///< out
     bool Error;          ///< out
     bool TriggerModeLatch;
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;
@@ -274,7 +274,7 @@ struct MC_KQ_MoveVelocityTriggStop_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
     bool AbortLatch;

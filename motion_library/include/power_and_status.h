@@ -41,7 +41,7 @@ struct MC_Stop_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool ExecuteLatch;
+    uint8_t ExecuteLatch;
     bool ErrorLatch;
     bool AbortLatch;
 };

@@ -173,8 +173,9 @@ struct McObj
     uint8_t moveCounter;
     uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
     uint16_t cmdFbId;
+    uint8_t lastToken;        ///< handed out; never set back, so that an old token does not soon count again
     uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
-    uint8_t commandFailed;    ///< of the block that commands the axis
+    uint8_t commandFailed;    ///< the block that commanded the axis has ended, and the movement may go on
 
     PlcopenParameters plcopen;
     uint32_t netCycleUs;

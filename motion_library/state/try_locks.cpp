@@ -10,20 +10,39 @@
 namespace motion_library
 {
 
+namespace
+{
+void change_key(KeyedLock& lock)
+{
+    lock.key = lock.key == UINT8_MAX ? 1 : lock.key + 1;
+    lock.awaited = {};
+}
+} // namespace
+
 bool LockSemaphore(KeyedLock& lock, uint8_t& key)
 {
+    if (holds(lock, key)) {
+        if (request_is_open(lock))
+            return false;
+        lock.awaited = {};
+        return true;
+    }
     if (!try_lock(lock.count))
         return false;
-    if (++lock.key == 0)
-        ++lock.key;
+    change_key(lock);
     key = lock.key;
     return true;
 }
 
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key)
 {
-    const uint8_t held = std::exchange(key, 0);
-    return held != 0 && held == lock.key && unlock(lock.count);
+    return holds(lock, std::exchange(key, 0)) && unlock(lock.count);
+}
+
+void free_lock(KeyedLock& lock)
+{
+    change_key(lock);
+    unlock(lock.count);
 }
 
 bool lockMcObj(const DRX40AXIS_typ* axis) { return try_lock(object_of(axis).objLock); }
@@ -56,15 +75,19 @@ bool unlockTrcObj(uint8_t& count) { return unlock(count); }
 bool lockMcObjMsgRecord(uint8_t& key) { return LockSemaphore(p_mc_list->msgRecord->lock, key); }
 bool unlockMcObjMsgRecord(uint8_t& key) { return UnlockSemaphore(p_mc_list->msgRecord->lock, key); }
 
-namespace
-{
 ShiftChannel& shift_channel(const DRX40AXIS_typ* axis, uint16_t fb_id)
 {
     McObj& object = object_of(axis);
     const bool phase = fb_id == fb_id::MC_Phasing || fb_id == fb_id::MC_KQ_Phasing;
     return phase ? object.phaseShift : object.offsetShift;
 }
-} // namespace
+
+void unlock(ShiftChannel& channel, uint8_t& key)
+{
+    if (holds(channel.lock, key))
+        channel.activeKind = 0;
+    UnlockSemaphore(channel.lock, key);
+}
 
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
@@ -73,9 +96,7 @@ bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 
 bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
-    ShiftChannel& channel = shift_channel(axis, fb_id);
-    if (UnlockSemaphore(channel.lock, key))
-        channel.activeKind = 0;
+    unlock(shift_channel(axis, fb_id), key);
     return true;
 }
 

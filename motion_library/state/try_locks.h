@@ -1,6 +1,7 @@
 /// Locks for everything that blocks of several tasks share. Nobody waits: a lock that is taken is tried again in the
 /// block's next call. A keyed lock may be held across calls; its holder gives it back with the key that it got, so a
 /// late holder can't open a lock that has passed to somebody else. Key 0 holds nothing; giving back leaves it.
+/// The holder may lock again with its key, and one unlock still frees the lock.
 ///
 /// Order: list gate, list lock, object lock, then the lock of the drive-block pool or of the cyclic data.
 #pragma once
@@ -13,11 +14,21 @@ struct DRX40AXIS_typ;
 namespace motion_library
 {
 
+/// Where the manager answers the request that the holder of a lock has sent under it.
+struct AwaitedAnswer
+{
+    const uint8_t* sign[3]; ///< the answer is there when one of these is not 0; [0] = 0: none is awaited
+    bool seen;              ///< it was there when the holder last began a state
+};
+
 struct KeyedLock
 {
     uint8_t count;
     uint8_t key;
+    AwaitedAnswer awaited;
 };
+
+struct ShiftChannel;
 
 inline bool try_lock(uint8_t& count)
 {
@@ -34,6 +45,51 @@ inline bool unlock(uint8_t& count)
 
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
+
+/// Opens a lock whoever holds it. Its key no longer fits.
+void free_lock(KeyedLock&);
+
+inline bool holds(const KeyedLock& lock, uint8_t key)
+{
+    return key != 0 && key == lock.key && lock.count != 0;
+}
+
+/// The manager has accepted a request that the lock guards, and has cleared the bytes in which it will answer. Until it
+/// does, the holder can't lock again, and the frame neither ends its block nor gives back its keys.
+inline void await_answer(KeyedLock& lock, const uint8_t& done, const uint8_t& error)
+{
+    lock.awaited = {.sign = {&done, &error, &error}};
+}
+
+/// The same for an answer that is a number other than 0.
+inline void await_answer(KeyedLock& lock, const uint16_t& answer)
+{
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&answer);
+    await_answer(lock, bytes[0], bytes[1]);
+}
+
+/// Returns whether the holder has an answer to wait for or to deal with.
+inline bool answer_is_awaited(const KeyedLock& lock) { return lock.awaited.sign[0] != nullptr; }
+
+/// Returns whether the manager still works on the holder's request.
+inline bool request_is_open(const KeyedLock& lock)
+{
+    const auto& sign = lock.awaited.sign;
+    return answer_is_awaited(lock) && (*sign[0] | *sign[1] | *sign[2]) == 0;
+}
+
+/// For the frame, before a state runs and after it has been left: the block has then dealt with the answer.
+inline void look_for_answer(KeyedLock& lock, uint8_t key)
+{
+    if (holds(lock, key))
+        lock.awaited.seen = !request_is_open(lock);
+}
+
+inline void drop_seen_answer(KeyedLock& lock, uint8_t key)
+{
+    if (holds(lock, key) && lock.awaited.seen)
+        lock.awaited = {};
+}
 
 /// Command access to an axis: the hand-over tokens, the PLCopen state, the request fields of the axis structure.
 bool lockMcObj(const DRX40AXIS_typ* axis);
@@ -60,6 +116,8 @@ bool lockMcObjMsgRecord(uint8_t& key);
 bool unlockMcObjMsgRecord(uint8_t& key);
 
 /// One of the two shift channels: phase for `MC_Phasing` and `MC_KQ_Phasing`, offset for all others.
+ShiftChannel& shift_channel(const DRX40AXIS_typ* axis, uint16_t fb_id);
+void unlock(ShiftChannel&, uint8_t& key);
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 

@@ -177,7 +177,7 @@ TEST_F(FrameTest, ListCarriesOnlyWhatTheDriveDoesNotHave)
         list.set_changed(161, 5.0F, speed);
         list.set_changed(163, 8.0F, acceleration);
         list.set(93, uint16_t{258});
-        EXPECT_EQ(list.send(ListKind::setup, 42), 0);
+        EXPECT_EQ(list.send(ListKind::setup, 42), Sent::accepted);
     }
     EXPECT_EQ(manager.lists.back().par_ids(), (std::vector<uint16_t>{163, 93}));
     EXPECT_EQ(manager.lists.back().mode, 255);
@@ -194,7 +194,7 @@ TEST_F(FrameTest, ListCarriesOnlyWhatTheDriveDoesNotHave)
     ParameterList long_list(&axis, key);
     for (int i = 0; i < list_capacity + 1; ++i)
         long_list.set(93, uint16_t{258});
-    EXPECT_EQ(long_list.send(ListKind::setup, 42), 29230);
+    EXPECT_EQ(long_list.send(ListKind::setup, 42), Sent::too_long);
 }
 
 TEST_F(FrameTest, RefusedCommandLeavesNoLock)
@@ -204,7 +204,7 @@ TEST_F(FrameTest, RefusedCommandLeavesNoLock)
     {
         ParameterList list(&axis, key);
         list.set(93, uint16_t{258});
-        EXPECT_EQ(list.send(ListKind::movement, 42), 1);
+        EXPECT_EQ(list.send(ListKind::movement, 42), Sent::later);
     }
     EXPECT_TRUE(ParameterList(&axis, key));
     EXPECT_TRUE(lockMcObj(&axis));
@@ -217,13 +217,13 @@ TEST_F(FrameTest, NoMovementStartsOnAnAxisThatIsBeingStopped)
         object.axisState = state;
         ParameterList list(&axis, key);
         list.set(115, int32_t{5000});
-        EXPECT_EQ(list.send(ListKind::movement, 32), 1);
+        EXPECT_EQ(list.send(ListKind::movement, 32), Sent::axis_stopped);
     }
     EXPECT_TRUE(manager.lists.empty());
     object.axisState = state_standstill;
     ParameterList list(&axis, key);
     list.set(115, int32_t{5000});
-    EXPECT_EQ(list.send(ListKind::movement, 32), 0);
+    EXPECT_EQ(list.send(ListKind::movement, 32), Sent::accepted);
 }
 
 TEST_F(FrameTest, ReportsEventsToTraceAndErrorList)

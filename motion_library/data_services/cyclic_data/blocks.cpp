@@ -18,7 +18,7 @@ namespace
 {
 
 constexpr uint8_t read_running = 10;
-constexpr uint8_t running = 30; ///< of the others: set up
+constexpr uint8_t running = 30; ///< of `MC_KQ_CyclicWrite`
 
 bool wrong_data(const void* address, uint16_t& error)
 {
@@ -51,8 +51,6 @@ template <class Block>
 Step start(BlockCall<Block>& call, Block& block, uint8_t first_state)
 {
     uint16_t error = 0;
-    if (!call.take_axis())
-        return Step::wait;
     if (wrong_data(block.DataAddress, error))
         return call.fail(error);
     if constexpr (requires { block.ModeLatch; }) {
@@ -60,16 +58,15 @@ Step start(BlockCall<Block>& call, Block& block, uint8_t first_state)
             return call.fail(error);
     }
     latch_inputs(block);
-    block.Busy = true;
     return call.go(first_state);
 }
 
 /// What a set-up's answer means for the block.
 template <class Block>
-Step after_setup(BlockCall<Block>& call, SetupResult result, uint16_t error, uint8_t done_state)
+Step after_setup(BlockCall<Block>& call, SetupResult result, uint16_t error, uint8_t next_state)
 {
     switch (result) {
-    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(done_state);
+    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(next_state);
     case SetupResult::error: return call.fail(error);
     case SetupResult::restart: return call.go(idle_state);
     case SetupResult::released: return call.go(idle_state, Step::wait);
@@ -77,14 +74,6 @@ Step after_setup(BlockCall<Block>& call, SetupResult result, uint16_t error, uin
     case SetupResult::busy: break;
     }
     return Step::wait;
-}
-
-template <class Block>
-Step end_with_error(BlockCall<Block>& call, Block& block, bool trigger)
-{
-    if (block.AxisLatch != nullptr)
-        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
-    return call.hold_error(trigger);
 }
 
 // ---- MC_KQ_InitCyclicRead, MC_KQ_InitCyclicWrite
@@ -96,9 +85,7 @@ SetupResult set_up(MC_KQ_InitCyclicRead_typ& block, uint16_t& error)
                                  .listKey = block.ListLockKey,
                                  .cyclicKey = block.CyclicLockKey,
                                  .expectedType = block.DataTypeLatch,
-                                 .mode = block.ModeLatch,
-                                 .triggerLevel = block.Execute,
-                                 .startLatch = block.ExecuteLatch};
+                                 .mode = block.ModeLatch};
     request.entry[0] = {.parId = block.ParIDLatch,
                         .size = 1,
                         .destination = block.DataAddressLatch,
@@ -111,8 +98,6 @@ SetupResult set_up(MC_KQ_InitCyclicRead_typ& block, uint16_t& error)
 
 SetupResult set_up(MC_KQ_InitCyclicWrite_typ& block, uint16_t& error)
 {
-    if (block.State == cyclic_setup::write && !block.ExecuteLatch && block.Execute)
-        return SetupResult::restart;
     CyclicWriteRequest request = {.axis = block.AxisLatch,
                                   .state = block.State,
                                   .listKey = block.ListLockKey,
@@ -127,45 +112,21 @@ SetupResult set_up(MC_KQ_InitCyclicWrite_typ& block, uint16_t& error)
     return result;
 }
 
-template <class Block>
-Step run_init_block(BlockCall<Block>& call, Block& block, uint8_t first_state)
-{
-    switch (block.State) {
-    case idle_state:
-        if (!block.Execute)
-            return Step::wait;
-        block.ExecuteLatch = true;
-        return start(call, block, first_state);
-    case running:
-        block.Busy = false; // the set-up may have ended in this call
-        if (!block.Execute || !block.ExecuteLatch)
-            return call.go(idle_state, block.Execute ? Step::next : Step::wait);
-        block.Done = true;
-        return Step::wait;
-    case error_state: return end_with_error(call, block, block.Execute);
-    default: {
-        block.Busy = true;
-        if (!call.ready(check::ready))
-            return Step::wait;
-        uint16_t error = 0;
-        const SetupResult result = set_up(block, error);
-        return after_setup(call, result, error, running);
-    }
-    }
-}
-
+/// A new edge waits for a set-up whose list has been sent.
 template <class Block>
 void call_init_block(Block& block, uint16_t fb_id, uint8_t first_state)
 {
-    if (!any(block.Execute, block.Done, block.Busy, block.Error))
-        return;
-    BlockCall call(block, fb_id);
-    call.connected(block.Busy);
-    if (!block.Execute)
-        block.ExecuteLatch = false;
-    block.Done = false;
-    block.Busy = false;
-    call.run([&] { return run_init_block(call, block, first_state); });
+    run_block(block, {.fb_id = fb_id, .on_edge = OnEdge::wait}, [&](BlockCall<Block>& call, Block&) {
+        if (block.State == idle_state)
+            return start(call, block, first_state);
+        if (block.State == first_state && call.new_edge())
+            return call.go(idle_state);
+        if (!call.ready(check::initialised))
+            return Step::wait;
+        uint16_t error = 0;
+        const SetupResult result = set_up(block, error);
+        return after_setup(call, result, error, done_state);
+    });
 }
 
 // ---- MC_KQ_CyclicRead
@@ -196,15 +157,13 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
 {
     switch (block.State) {
     case idle_state:
-        if (!block.Enable)
-            return Step::wait;
         if (start(call, block, idle_state) == Step::wait || !call.axis_initialised())
             return Step::wait;
         return call.go(cyclic_setup::read);
 
     case read_running: {
-        if (!call.still_enabled())
-            return Step::wait;
+        if (!call.enabled())
+            return call.go(idle_state);
         const McObj& object = call.object();
         if (!channel_runs(object))
             return Step::wait;
@@ -217,19 +176,14 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
         return Step::wait;
     }
 
-    case error_state: return end_with_error(call, block, block.Enable);
-
     default: {
-        block.Busy = true;
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
         CyclicReadRequest request = {.axis = block.AxisLatch,
                                      .state = block.State,
                                      .listKey = block.ListLockKey,
                                      .cyclicKey = block.CyclicLockKey,
                                      .expectedType = block.DataTypeLatch,
                                      .mode = block.ModeLatch,
-                                     .triggerHeld = block.Enable};
+                                     .triggerHeld = call.enabled()};
         request.entry[0] = {.parId = block.ParIDLatch,
                             .size = 1,
                             .valueOffset = &block.ValueOffset,
@@ -256,19 +210,16 @@ void write_value(MC_KQ_CyclicWrite_typ& block, const McObj& object, CyclicWriteS
 Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_typ& block)
 {
     switch (block.State) {
-    case idle_state: return block.Enable ? start(call, block, cyclic_setup::write) : Step::wait;
+    case idle_state: return start(call, block, cyclic_setup::write);
 
     case running: {
         CyclicWriteSlot& slot = call.object().mcMod->cyclic.writeSlot[block.SlotIndex];
         const bool own_slot = slot.parId == block.ParIDLatch;
-        if (!block.Enable) {
+        if (!call.enabled()) {
             if (own_slot)
                 slot.source = nullptr;
             return call.go(idle_state, Step::wait);
         }
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
-        block.Busy = true;
         if (!channel_runs(call.object()))
             return Step::wait;
         if (!own_slot) // the drive has restarted meanwhile
@@ -280,11 +231,8 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
         return Step::wait;
     }
 
-    case error_state: return end_with_error(call, block, block.Enable);
-
     default: {
-        block.Busy = true;
-        if (!call.ready(check::ready))
+        if (!call.ready(check::initialised))
             return Step::wait;
         CyclicWriteRequest request = {.axis = block.AxisLatch,
                                       .state = block.State,
@@ -302,13 +250,8 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
 template <class Block, class Run>
 void call_enable_block(Block& block, uint16_t fb_id, Run run)
 {
-    if (!any(block.Enable, block.Valid, block.Busy, block.Error))
-        return;
-    BlockCall call(block, fb_id);
-    call.connected(block.Valid);
     block.Valid = false;
-    block.Busy = false;
-    call.run([&] { return run(call, block); });
+    run_block(block, {.fb_id = fb_id, .on_disable = OnDisable::own_way}, run);
 }
 
 } // namespace

@@ -15,7 +15,6 @@ namespace motion_library
 namespace
 {
 
-constexpr uint8_t info_start = 10;
 constexpr uint8_t info_running = 20;
 
 void clear_info(MC_KQ_CyclicReadDataInfo_typ& block)
@@ -56,33 +55,18 @@ void show_records(MC_KQ_CyclicReadDataInfo_typ& block, const McObj& object)
 
 Step run_read_info(BlockCall<MC_KQ_CyclicReadDataInfo_typ>& call, MC_KQ_CyclicReadDataInfo_typ& block)
 {
-    switch (block.State) {
-    case idle_state: clear_info(block); return call.go(info_start);
-
-    case info_start: {
-        if (!block.Enable)
-            return call.go(idle_state, Step::wait);
-        if (!call.take_axis() || !call.axis_initialised())
-            return Step::wait;
-        const McObj& object = call.object();
+    const McObj& object = call.object();
+    if (block.State == idle_state) {
+        clear_info(block);
         block.TaskClass = object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
         block.TaskClassCycleTime = cycle_time_of(block.TaskClass);
-        call.report(MC_TRC_FB_DONE);
-        return call.go(info_running);
+        return call.begin_when_initialised(info_running);
     }
-
-    case info_running:
-        if (!call.still_enabled() || !lockCyclData(block.AxisLatch, block.CyclicLockKey))
-            return Step::wait;
-        if (channel_runs(call.object())) {
-            show_records(block, call.object());
-            block.Valid = true;
-        }
-        unlockCyclData(block.AxisLatch, block.CyclicLockKey);
-        return Step::wait;
-
-    default: return call.hold_error(block.Enable);
-    }
+    block.Valid = lockCyclData(block.AxisLatch, block.CyclicLockKey) && channel_runs(object);
+    if (block.Valid)
+        show_records(block, object);
+    unlockCyclData(block.AxisLatch, block.CyclicLockKey);
+    return Step::wait;
 }
 
 } // namespace
@@ -91,11 +75,5 @@ Step run_read_info(BlockCall<MC_KQ_CyclicReadDataInfo_typ>& call, MC_KQ_CyclicRe
 void MC_KQ_CyclicReadDataInfo(MC_KQ_CyclicReadDataInfo_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Enable, block->Valid, block->Busy, block->Error))
-        return;
-    BlockCall call(*block, fb_id::MC_KQ_CyclicReadDataInfo);
-    call.connected(block->Valid);
-    block->Valid = false;
-    block->Busy = false;
-    call.run([&] { return run_read_info(call, *block); });
+    run_block(*block, {.fb_id = fb_id::MC_KQ_CyclicReadDataInfo}, run_read_info);
 }

@@ -1,6 +1,7 @@
 #include "frame/cyclic_data/setup.h"
 
 #include "frame/cyclic_data/slots.h"
+#include "frame/hand_over.h"
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
 
@@ -68,6 +69,13 @@ uint16_t list_error(uint16_t fb_id)
 {
     return is_one_of(input_error_blocks, fb_id) ? error::input_parameter_invalid
                                                 : error::parameter_list_failed;
+}
+
+template <class Request>
+void release_locks(Request& request)
+{
+    unlockMcObjParArray(request.axis, request.listKey);
+    unlockCyclData(request.axis, request.cyclicKey);
 }
 
 template <class Request>
@@ -140,7 +148,7 @@ std::optional<SetupResult> check_command(CyclicReadRequest& request, uint16_t fb
     const McObj& object = object_of(request.axis);
     if (object.axisState == state_error_stop)
         return fail(request, error::drive_error);
-    if (object.moveFbId != fb_id || object.moveCounter != request.token)
+    if (!is_claimed(object, fb_id, request.token))
         return SetupResult::aborted;
     return std::nullopt;
 }
@@ -219,13 +227,15 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
         result = SetupResult::done;
     } else if (result == SetupResult::busy) {
         const ListKind kind = request.asMovement ? ListKind::movement_no_shadows : ListKind::setup_no_shadows;
-        const uint16_t status = list.send(kind, fb_id);
-        if (status == action_status::accepted) {
-            request.state = next_state;
-            return SetupResult::busy;
+        switch (list.send(kind, fb_id)) {
+        case Sent::accepted: request.state = next_state; return SetupResult::busy;
+        case Sent::later: break;
+        case Sent::axis_stopped:
+            result = object_of(request.axis).axisState == state_error_stop ? fail(request, error::drive_error)
+                                                                           : SetupResult::aborted;
+            break;
+        default: result = fail(request, list.error()); break;
         }
-        if (status == error::parameter_list_failed)
-            result = fail(request, status);
     }
     if (result != SetupResult::done)
         take_back(request);
@@ -238,7 +248,7 @@ template <class Request>
 SetupResult list_failed(Request& request, uint16_t fb_id, ListAnswer answer)
 {
     take_back(request);
-    release_setup_locks(request.axis, request.listKey, request.cyclicKey);
+    release_locks(request);
     return answer == ListAnswer::refused ? SetupResult::aborted : fail(request, list_error(fb_id));
 }
 
@@ -308,7 +318,7 @@ SetupResult wait_for_write_list(CyclicWriteRequest& request, uint16_t fb_id)
         if (const uint16_t error = CyclicWriteValid(request.axis, entry.parId))
             result = fail(request, error);
     }
-    release_setup_locks(request.axis, request.listKey, request.cyclicKey);
+    release_locks(request);
     return result;
 }
 
@@ -335,12 +345,6 @@ SetupResult CyclicWriteInit(CyclicWriteRequest& request, uint16_t fb_id)
             return *refused;
     }
     return configure(request, fb_id, cyclic_setup::write_list);
-}
-
-void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t& list_key, uint8_t& cyclic_key)
-{
-    unlockMcObjParArray(axis, list_key);
-    unlockCyclData(axis, cyclic_key);
 }
 
 } // namespace motion_library

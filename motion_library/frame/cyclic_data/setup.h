@@ -6,8 +6,6 @@
 ///                                  .cyclicKey = block.CyclicLockKey, .triggerHeld = block.Enable};
 ///     request.entry[0] = {.parId = parid::motor_torque, .size = 4, .valueOffset = &block.ValueOffset};
 ///     switch (CyclicReadInit(request, fb_id::MC_ReadActualTorque)) ...
-///
-/// A block that ends in an error meanwhile gives back both locks with `release_setup_locks`.
 #pragma once
 
 #include <cstdint>
@@ -58,10 +56,11 @@ struct CyclicReadRequest
     uint8_t& cyclicKey;
     uint16_t errorId; ///< out
     uint16_t
-        expectedType;  ///< of the first entry: type code, and length in the high byte; only for some blocks
-    uint8_t token;     ///< of blocks that command the axis
-    uint16_t mode;     ///< `cyclic_read_mode`
-    bool triggerLevel; ///< the block's trigger as it is now, and as it has seen it
+        expectedType; ///< of the first entry: type code, and length in the high byte; only for some blocks
+    uint8_t token;    ///< of blocks that command the axis
+    uint16_t mode;    ///< `cyclic_read_mode`
+    bool
+        triggerLevel; ///< a new edge is `triggerLevel` without `startLatch`: pass `call.new_edge()` and false
     bool startLatch = true;
     bool triggerHeld = true;
     bool asMovement; ///< the list starts a movement
@@ -92,8 +91,5 @@ struct CyclicWriteRequest
 };
 
 SetupResult CyclicWriteInit(CyclicWriteRequest&, uint16_t fb_id);
-
-/// Gives back what a set-up holds.
-void release_setup_locks(const DRX40AXIS_typ* axis, uint8_t& list_key, uint8_t& cyclic_key);
 
 } // namespace motion_library

@@ -1,6 +1,7 @@
 #include "frame/network_channels/master_send.h"
 
 #include "frame/axis_request.h"
+#include "frame/hand_over.h"
 #include "frame/network_channels/receive_channels.h"
 #include "state/library_records.h"
 
@@ -194,7 +195,7 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
     const McObj& slave = object_of(request.slave);
     if (request.token != 0 && slave.axisState == state_error_stop)
         return fail(request, error::synchronized_movement_not_possible);
-    if (request.token != 0 && (slave.moveFbId != fb_id || slave.moveCounter != request.token))
+    if (request.token != 0 && !is_claimed(slave, fb_id, request.token))
         return TransferResult::aborted;
 
     ScopedKey receive_lock(slave.mcMod->receiveLock, request.receiveKey);

@@ -50,7 +50,7 @@ TransferResult configure(ReceiveNetworkDataRequest& request, uint16_t fb_id)
     list.set(parid::receive_data_bit_offset, point.bitOffset);
     list.set(parid::receive_data_type, point.dataType);
     add_receive_station(list, request.receiveChannel, point.station);
-    if (list.send(ListKind::setup_no_shadows, fb_id, ncINIT, 1) == action_status::accepted) {
+    if (list.send(ListKind::setup_no_shadows, fb_id, ncINIT, 1) == Sent::accepted) {
         receive_lock.keep();
         request.state = channel_setup::receiver_answer;
     }

@@ -1,5 +1,6 @@
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
+#include "module/begin_hook/drive_restart.h"
 #include "single_axis/homing/endless_position.h"
 #include "state/library_records.h"
 
@@ -39,32 +40,6 @@ void connection_lost(McObj& object)
     object.requestPending = 0;
 }
 
-/// No block can use the axis now: what blocks held before is void.
-void free_locks(McObj& object)
-{
-    object.objLock = 0;
-    object.parArrayLock.count = 0;
-    object.mcMod->dfxLock = 0;
-    object.mcMod->cyclicLock.count = 0;
-    object.phaseShift.lock.count = 0;
-    object.phaseShift.activeKind = 0;
-    object.offsetShift.lock.count = 0;
-    object.offsetShift.activeKind = 0;
-
-    nc_axis_record& record = *object.ncObject->axis_record;
-    record.stop_mode = stop_mode::configuration;
-    record.stop_busy = 0;
-    record.stop_lock = 0;
-    record.stop_decel = 0;
-}
-
-/// The drive has its own start values again. What the library knew of them is void; the axis's parameters follow.
-void forget_drive_values(McObj& object, const DRX40AXIS_typ& axis)
-{
-    reload_automat_shadow(object.automat, *object.autParDefaults, axis);
-    std::memset(&object.startShadow, 0xFF, sizeof(object.startShadow));
-}
-
 void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
 {
     object.initDone = 0;
@@ -78,11 +53,11 @@ void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
     const nc_module& node = *object.ncObject->module;
     object.netCycleUs = node.network_cycle_us;
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
-    free_locks(object);
+    free_axis_locks(object);
     object.commandFailed = 0;
     object.requestPending = 0;
     if (object.restartSeen != 0)
-        forget_drive_values(object, axis);
+        forget_axis_values(object);
     ModuloInit(object.modulo, axis.status.position);
     object.parArray.header.processed = 1; // the list is free
     object.initState = init_acknowledge_restart;
@@ -139,8 +114,6 @@ void wait_for_parameters(McObj& object, const DRX40AXIS_typ& axis)
 {
     if (axis.global_init_done == parameter_group_done) {
         take_parameters(object, axis);
-        if (object.restartSeen != 0)
-            object.coupling = {};
         ModuloInit(object.modulo, axis.status.position);
         object.initState = init_message_mode;
     } else if (axis.message.errors != 0) {

@@ -1,3 +1,4 @@
+#include "frame/hand_over.h"
 #include "module/begin_hook/begin_hook.h"
 #include "state/library_records.h"
 
@@ -22,11 +23,8 @@ constexpr uint16_t stopping_blocks[] = {fb_id::MC_Stop, fb_id::MC_Power, fb_id::
 /// The drive does something that no block asked for: the block that commanded the axis finds itself aborted.
 void take_command_away(McObj& object)
 {
-    if (object.cmdFbId != 0) {
-        ++object.cmdCounter;
-        ++object.moveCounter;
-    }
-    object.cmdFbId = 0;
+    if (object.cmdFbId != 0)
+        seize_axis(object, 0);
     object.moveFbId = 0;
 }
 
@@ -63,6 +61,20 @@ bool is_event_move(uint16_t fb_id)
 {
     return fb_id == fb_id::MC_KQ_EventMoveAbsolute || fb_id == fb_id::MC_KQ_EventMoveAdditive ||
            fb_id == fb_id::MC_KQ_EventMoveVelocity;
+}
+
+/// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
+void end_unwatched_command(McObj& object)
+{
+    const DRX40AXIS_typ& axis = axis_of(object);
+    const bool homing = object.cmdFbId == fb_id::MC_Home;
+    if (object.axisState == (homing ? state_homing : state_stopping))
+        object.axisState = state_at_rest(axis);
+    if (homing && axis.homing.homed == 1)
+        object.endless.homedByFb = 1;
+    if (object.axisStateRequest == state_stopping)
+        object.axisStateRequest = 0;
+    seize_axis(object, 0);
 }
 
 } // namespace
@@ -119,9 +131,16 @@ void setAxisStateAfterUpdateError(McObj& object)
     const bool moving = axis_of(object).movement.subject != movement::none;
     uint16_t& state = object.axisState;
 
+    if (object.cmdFbId == fb_id::MC_Home || object.cmdFbId == fb_id::MC_Stop) {
+        if (AxisLock lock(&axis_of(object)); lock && !moving)
+            end_unwatched_command(object);
+        return;
+    }
+
     bool settled = true; // nothing more to do for the failed command
     switch (state) {
     case state_discrete_motion:
+    case state_discrete_by_drive:
         settled = !moving;
         if (!moving)
             state = state_standstill;

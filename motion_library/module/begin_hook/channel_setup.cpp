@@ -2,6 +2,7 @@
 #include "frame/cyclic_data/slots.h"
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
+#include "module/begin_hook/drive_restart.h"
 #include "single_axis/homing/drive_encoder_position.h"
 #include "state/library_records.h"
 #include "state/library_state.h"
@@ -25,7 +26,6 @@ constexpr float slow_cycle = 0.0005F;
 constexpr uint8_t frame_head = 2; ///< bytes before the values: counter and a spare one
 constexpr uint8_t shortest_frame_to_drive = 4;
 constexpr uint8_t monitor_bytes = 16;
-constexpr uint8_t free_trigger_slot = 255;
 
 void log(const char* text, uint32_t info = 0)
 {
@@ -86,36 +86,6 @@ bool set_cycle_time(McNode& node, const DRX40AXIS_typ& axis)
     }
 }
 
-/// The drive has its own controller settings.
-void forget_saved_settings(McMod& channel)
-{
-    channel.restoreSpeedCtrl = 0;
-    channel.restoreTorqueLimiter = 0;
-    channel.savedSpeedController = {};
-    channel.realAxisObj->loadLimitFlags = 0;
-}
-
-/// The drive has started: what it knew of the channel's cyclic data, blocks and couplings is gone.
-void forget_channel(McMod& channel)
-{
-    forget_saved_settings(channel);
-    channel.cyclic = {};
-    for (NetSendChannel& send : channel.sendChannel)
-        send = {};
-    for (NetReceiveChannel& receive : channel.receiveChannel)
-        receive = {};
-    // Owner ids stay used: blocks keep theirs.
-    for (DfxResource& resource : channel.dfx)
-        resource = {};
-    for (TriggerSlot& slot : channel.trigger)
-        slot = {.owner = free_trigger_slot};
-    for (DrxEncEndless& encoder : channel.encoder)
-        encoder = {.record = encoder.record, .valid = encoder.valid}; // a registration stays
-    for (uint16_t& length : channel.sequenceLength)
-        length = 0;
-    channel.camSwitch = {};
-}
-
 /// The task class may run faster than the drive sends.
 void set_cycle_divider(McMod& channel, const nc_module& module, uint8_t task_class)
 {
@@ -145,8 +115,9 @@ ChannelWork start_channel(McMod& channel, McNode& node, const nc_cyc_block& fram
         receive.reserved = 0;
     }
     const bool restarted = axis.network.os_started == 1;
+    free_channel_locks(channel);
     if (restarted)
-        forget_channel(channel);
+        forget_channel_values(channel);
     set_cycle_divider(channel, *node.ncModule, frames.from_drive.task_class);
     channel.setupState = setup_restore;
     return restarted ? ChannelWork::end_of_call : ChannelWork::next_channel;

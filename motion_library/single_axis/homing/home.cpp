@@ -16,13 +16,7 @@ Step end_homing(Home& home)
     home.leave_homing();
     home.object().endless.homedByFb = 1;
     home.release_command();
-    return home.done();
-}
-
-ListAnswer take_list_answer(const Home& home)
-{
-    AxisLock lock(home.block.AxisLatch);
-    return lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
+    return home.go(done_state);
 }
 
 namespace
@@ -36,18 +30,10 @@ constexpr uint16_t start_as_it_is = ncSTART | action_flag::also_init;
 Step begin(Home& home)
 {
     MC_Home_typ& block = home.block;
-    home.clear_error();
-    if (!block.Execute)
-        return Step::wait;
-    block.ExecuteLatch = true;
-    if (!home.take_axis())
-        return Step::wait;
     if (home.object().axisState > state_standstill)
         return home.fail(error::movement_not_allowed);
     block.ModeLatch = block.HomingMode;
     block.PositionLatch = block.Position;
-    block.DoneLatch = false;
-    block.AbortLatch = false;
     return home.go(initialising);
 }
 
@@ -99,8 +85,8 @@ Step start(Home& home)
     if (is_real(axis) && axis.controller.on == 0 && needs_controller(axis.homing.mode))
         return home.fail(error::controller_off);
 
-    AxisLock lock(&axis);
-    if (!lock)
+    const ParameterList locks = home.list();
+    if (!locks)
         return Step::wait;
     if (home.object().axisState > state_standstill) // another block was faster
         return home.fail(error::movement_not_allowed);
@@ -111,7 +97,7 @@ Step start(Home& home)
     }
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
-    home.take_command();
+    home.take_command(locks);
     return home.go(homing);
 }
 
@@ -192,13 +178,13 @@ Step settle(Home& home)
 Step set_position(Home& home)
 {
     MC_Home_typ& block = home.block;
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = home.list();
     if (!list)
         return Step::wait;
     McObj& object = home.object();
     const int32_t base = home.axis().status.position - block.DrivePosition;
     list.set(par_id(object, Slot::period_offset), base);
-    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != Sent::accepted)
         return Step::wait;
     object.commandedOffset = base;
     object.commandedPos = block.DrivePosition;
@@ -208,7 +194,7 @@ Step set_position(Home& home)
 /// Drive and library take the new period at the same time; the axis may have moved meanwhile.
 Step wait_for_offset(Home& home)
 {
-    const ListAnswer answer = take_list_answer(home);
+    const ListAnswer answer = list_answer(&home.axis());
     if (answer == ListAnswer::pending)
         return Step::wait;
     if (answer != ListAnswer::done)
@@ -216,44 +202,10 @@ Step wait_for_offset(Home& home)
     McObj& object = home.object();
     const int32_t actual = home.axis().status.position;
     ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
-    home.release_list();
-    return home.done();
+    return home.go(done_state);
 }
 
-// ---- The end
-
-Step hold_outputs(Home& home)
-{
-    MC_Home_typ& block = home.block;
-    if (block.Execute && !home.new_edge()) {
-        block.Done = block.DoneLatch;
-        block.CommandAborted = block.AbortLatch;
-        return Step::wait;
-    }
-    block.DoneLatch = false;
-    block.AbortLatch = false;
-    home.clear_error();
-    return home.go(idle, block.Execute ? Step::next : Step::wait);
-}
-
-/// Only the block that homes the axis may end its state; the begin hook then shows what the drive really does.
-Step leave_error(Home& home)
-{
-    if (home.block.AxisLatch != nullptr) {
-        home.release_list();
-        AxisLock lock(home.block.AxisLatch);
-        if (!lock)
-            return Step::wait;
-        McObj& object = home.object();
-        if (home.commands_axis()) {
-            if (object.axisState == state_homing)
-                home.leave_homing();
-            home.keep_position();
-            home.release_command();
-        }
-    }
-    return home.hold_error(home.block.Execute);
-}
+// ---- All states
 
 /// States in which another block can take the axis away.
 bool needs_command(uint8_t state)
@@ -271,17 +223,17 @@ bool can_restart(uint8_t state)
 Step run_home(Home& home)
 {
     MC_Home_typ& block = home.block;
-    if (home.new_edge() && can_restart(block.State))
-        block.State = idle;
-    if (needs_command(block.State) && !home.commands_axis())
+    const uint8_t state = block.State;
+    if (home.new_edge() && can_restart(state))
+        return home.go(idle_state);
+    if (needs_command(state) && !home.commands())
         return home.aborted();
-    const bool at_work =
-        block.State > selecting_mode && block.State != finished && block.State != error_state;
-    if (at_work && block.Axis != block.AxisLatch)
-        return home.failed(error::axis_changed);
-    block.Busy = block.State != idle && block.State != finished;
-    switch (block.State) {
-    case idle: return begin(home);
+    if (state > selecting_mode && !home.ready(check::axis_unchanged)) {
+        home.give_up_record(state);
+        return Step::wait;
+    }
+    switch (state) {
+    case idle_state: return begin(home);
     case initialising: return initialise(home);
     case selecting_mode: return select_mode(home);
     case starting: return start(home);
@@ -296,9 +248,7 @@ Step run_home(Home& home)
     case reading_status: return read_status(home);
     case waiting_for_status: return wait_for_status(home);
     case waiting_for_record: return wait_for_record(home);
-    case settling: return settle(home);
-    case finished: return hold_outputs(home);
-    default: return leave_error(home);
+    default: return settle(home);
     }
 }
 
@@ -308,16 +258,8 @@ Step run_home(Home& home)
 void MC_Home(MC_Home_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Execute, block->Busy, block->Done, block->CommandAborted, block->Error))
+    if (is_idle(*block))
         return;
     Home home(*block);
-    if (!block->Execute)
-        block->ExecuteLatch = false;
-    block->Busy = false;
-    block->Done = false;
-    block->CommandAborted = false;
-    home.run_states([&] { return run_home(home); });
-    if (!block->AbortLatch)
-        home.connected(block->Busy);
-    home.finish();
+    home.run([&] { return run_home(home); });
 }

@@ -27,7 +27,6 @@ namespace
 
 enum State : uint8_t
 {
-    idle = 0,
     creating_block = 1,
     waiting_for_block = 2,
     reading_cyclic = cyclic_setup::read, ///< and the two states behind it
@@ -37,7 +36,6 @@ enum State : uint8_t
     homing = 40,
     reading_offset = 50,
     waiting_for_offset = 60,
-    finished = 70,
     reading_encoder = 80,
     waiting_for_encoder = 81
 };
@@ -65,7 +63,7 @@ constexpr uint8_t with_reference_pulse = 8;
 struct HomeEncoder : BlockCall<MC_KQ_HomeDrxEncoder_typ>
 {
     explicit HomeEncoder(MC_KQ_HomeDrxEncoder_typ& block)
-        : BlockCall(block, fb_id::MC_KQ_HomeDrxEncoder), block(block)
+        : BlockCall(block, {.fb_id = fb_id::MC_KQ_HomeDrxEncoder, .on_edge = OnEdge::wait})
     {}
 
     McMod& channel() const { return *object().mcMod; }
@@ -77,29 +75,19 @@ struct HomeEncoder : BlockCall<MC_KQ_HomeDrxEncoder_typ>
     bool restores() const { return block.ModeLatch == home_mode::restore; }
     bool has_record() const { return block.EncoderIndex != virtual_encoder && encoder().record != nullptr; }
     bool simulated() const { return axis().simulation.mode != 0; }
-    bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
-
-    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
 
     Step done()
     {
         encoder().active = 1; // the begin hook follows the encoder from now on
-        block.DoneLatch = true;
-        block.BusyLatch = false;
-        return go(finished);
+        return go(done_state);
     }
 
     /// Another homing of the same encoder has begun.
     Step aborted()
     {
-        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
-        block.AbortLatch = true;
-        block.BusyLatch = false;
         report(MC_TRC_FB_INFO);
-        return go(finished);
+        return go(aborted_state);
     }
-
-    MC_KQ_HomeDrxEncoder_typ& block;
 };
 
 // ---- Inputs
@@ -148,19 +136,10 @@ uint16_t take_inputs(HomeEncoder& home)
 
 Step begin(HomeEncoder& home)
 {
-    MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    if (!block.Execute)
-        return Step::wait;
-    block.ExecuteLatch = true;
-    block.DoneLatch = false;
-    block.AbortLatch = false;
-    if (!home.take_axis())
-        return Step::wait;
     if (const uint16_t error = take_inputs(home))
         return home.fail(error);
     home.encoder().active = 0;
-    block.Token = ++home.homings();
-    block.BusyLatch = true;
+    home.block.HomingNumber = ++home.homings();
     return home.go(creating_block);
 }
 
@@ -174,7 +153,7 @@ DfxResource& resource(const HomeEncoder& home)
 Step create_block(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = home.list();
     if (!list || !lockMcModDfx(block.AxisLatch))
         return Step::wait;
     const uint16_t error = DfxFindAlloc(nullptr, block.AxisLatch, fb_id::MC_KQ_HomeDrxEncoder,
@@ -186,23 +165,12 @@ Step create_block(HomeEncoder& home)
     if (created)
         return home.go(reading_cyclic);
     add_home_bits(list, home.drive(), block.DfxIndex);
-    const uint16_t result =
-        list.send(ListKind::setup_no_shadows, fb_id::MC_KQ_HomeDrxEncoder, ncINIT | action_flag::library);
-    return result == action_status::accepted ? home.go(waiting_for_block, Step::wait) : Step::wait;
-}
-
-ListAnswer take_list_answer(HomeEncoder& home)
-{
-    AxisLock lock(home.block.AxisLatch);
-    const ListAnswer answer = lock ? list_answer(home.block.AxisLatch) : ListAnswer::pending;
-    if (answer != ListAnswer::pending)
-        home.release_list();
-    return answer;
+    return home.send(list, ListKind::setup_no_shadows, waiting_for_block, ncINIT | action_flag::library);
 }
 
 Step wait_for_block(HomeEncoder& home)
 {
-    switch (take_list_answer(home)) {
+    switch (home.take_answer()) {
     case ListAnswer::pending: return Step::wait;
     case ListAnswer::done: resource(home).created[home.block.DfxIndex] = 1; return home.go(reading_cyclic);
     default: return home.fail(error::parameter_list_failed);
@@ -216,8 +184,8 @@ Step read_cyclic(HomeEncoder& home)
                                  .state = block.State,
                                  .listKey = block.ListLockKey,
                                  .cyclicKey = block.CyclicLockKey,
-                                 .triggerLevel = block.Execute,
-                                 .startLatch = block.ExecuteLatch};
+                                 .triggerLevel = home.new_edge(),
+                                 .startLatch = false};
     request.entry[0] = {.parId = home_bits_parameter(block.DfxIndex),
                         .size = 1,
                         .valueOffset = &block.ValueOffset,
@@ -233,7 +201,7 @@ Step read_cyclic(HomeEncoder& home)
             load_record(
                 home.encoder()); // not earlier: a drive that starts clears what is known of its encoders
         return home.go(home.restores() && !home.simulated() ? reading_encoder : starting);
-    case SetupResult::restart: return home.go(idle);
+    case SetupResult::restart: return home.go(idle_state);
     case SetupResult::aborted: return home.aborted();
     case SetupResult::error: return home.fail(request.errorId);
     default: return Step::wait;
@@ -260,21 +228,19 @@ int32_t commanded_position(const HomeEncoder& home)
 Step start(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = home.list();
     if (!list)
         return Step::wait;
     block.OffsetLatch = commanded_position(home);
     list.set(home.parameters().start_homing,
              HomingCommand{block.OffsetLatch, block.ModeCode, block.ModeBits});
-    if (list.send(ListKind::setup_no_shadows, fb_id::MC_KQ_HomeDrxEncoder) != action_status::accepted)
-        return Step::wait;
-    return home.go(waiting_for_start, Step::wait);
+    return home.send(list, ListKind::setup_no_shadows, waiting_for_start);
 }
 
 Step wait_for_start(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    const ListAnswer answer = take_list_answer(home);
+    const ListAnswer answer = home.take_answer();
     if (answer == ListAnswer::pending)
         return Step::wait;
     if (answer != ListAnswer::done)
@@ -366,8 +332,10 @@ Step read_encoder(HomeEncoder& home)
         data.buffer_length = offsetof(EncoderData, reserved);
         data.buffer = &home.encoder().encData;
         if (McNcaction(block.AxisLatch, ncDATA_BLOCK, ncREAD, fb_id::MC_KQ_HomeDrxEncoder) ==
-            action_status::accepted)
+            action_status::accepted) {
+            await_answer(home.object().parArrayLock, data.done, data.error);
             return home.go(waiting_for_encoder, Step::wait);
+        }
     }
     home.release_list();
     return Step::wait;
@@ -391,39 +359,17 @@ Step wait_for_encoder(HomeEncoder& home)
     return home.done();
 }
 
-// ---- The end
-
-Step hold_outputs(HomeEncoder& home)
-{
-    MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    if (block.Execute && !home.new_edge())
-        return Step::wait;
-    block.DoneLatch = false;
-    block.AbortLatch = false;
-    return home.go(idle, block.Execute ? Step::next : Step::wait);
-}
-
-Step leave_error(HomeEncoder& home)
-{
-    MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    if (block.AxisLatch != nullptr)
-        release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
-    block.BusyLatch = false;
-    return home.hold_error(block.Execute);
-}
+// ---- All states
 
 Step run_home(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    const bool at_work = block.State != idle && block.State != finished && block.State != error_state;
-    if (at_work) {
-        if (!home.ready(block.State == creating_block ? check::ready : check::axis_unchanged))
-            return Step::wait;
-        if (home.homings() != block.Token)
-            return home.aborted();
-    }
+    if (block.State == creating_block && !home.ready(check::initialised))
+        return Step::wait;
+    if (block.State != idle_state && home.homings() != block.HomingNumber)
+        return home.aborted();
     switch (block.State) {
-    case idle: return begin(home);
+    case idle_state: return begin(home);
     case creating_block: return create_block(home);
     case waiting_for_block: return wait_for_block(home);
     case cyclic_setup::read:
@@ -435,10 +381,8 @@ Step run_home(HomeEncoder& home)
     case homing: return watch(home);
     case reading_offset: return read_offset(home);
     case waiting_for_offset: return wait_for_offset(home);
-    case finished: return hold_outputs(home);
     case reading_encoder: return read_encoder(home);
-    case waiting_for_encoder: return wait_for_encoder(home);
-    default: return leave_error(home);
+    default: return wait_for_encoder(home);
     }
 }
 
@@ -448,17 +392,9 @@ Step run_home(HomeEncoder& home)
 void MC_KQ_HomeDrxEncoder(MC_KQ_HomeDrxEncoder_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Execute, block->Done, block->Busy, block->CommandAborted, block->Error))
+    if (is_idle(*block))
         return;
     HomeEncoder home(*block);
-    if (!block->Execute)
-        block->ExecuteLatch = false;
-    home.run_states([&] { return run_home(home); });
-    if (!block->AbortLatch)
-        home.connected(block->BusyLatch);
-    block->Done = block->DoneLatch;
-    block->CommandAborted = block->AbortLatch;
-    block->Busy = block->BusyLatch;
+    home.run([&] { return run_home(home); });
     block->HomingOffset = block->HomingOffsetLatch;
-    home.finish();
 }

@@ -28,18 +28,18 @@ Step select_encoder(Home& home)
     Step step = Step::wait;
     if (home.stopped(step))
         return step;
-    ParameterList list(home.block.AxisLatch, home.block.ListLockKey);
+    ParameterList list = home.list();
     if (!list)
         return Step::wait;
     list.set(parid::encoder_index_position_data_block, of_position_controller);
-    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != action_status::accepted)
+    if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != Sent::accepted)
         return Step::wait;
     return home.go(waiting_for_selection, Step::wait);
 }
 
 Step wait_for_selection(Home& home)
 {
-    switch (take_list_answer(home)) {
+    switch (list_answer(&home.axis())) {
     case ListAnswer::pending: return Step::wait;
     case ListAnswer::done: return home.go(reading_encoder);
     default: return home.failed(error::parameter_list_failed);
@@ -72,7 +72,7 @@ Step read_encoder(Home& home)
 
 Step wait_for_encoder(Home& home)
 {
-    const ListAnswer answer = take_list_answer(home);
+    const ListAnswer answer = list_answer(&home.axis());
     if (answer == ListAnswer::pending)
         return Step::wait;
     if (answer != ListAnswer::done)
@@ -89,14 +89,14 @@ Step wait_for_encoder(Home& home)
 
 Step begin_restore(Home& home)
 {
-    AxisLock lock(home.block.AxisLatch);
-    if (!lock)
+    const ParameterList locks = home.list();
+    if (!locks)
         return Step::wait;
     if (home.object().axisState > state_standstill)
         return home.fail(error::movement_not_allowed);
     if (!load_record(home.object()))
         return home.fail(error::permanent_variable_invalid);
-    home.take_command();
+    home.take_command(locks);
     return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
 }
 
@@ -136,7 +136,7 @@ Step wait_for_record(Home& home)
     if (home.object().endless.endlessRefreshed == 0)
         return Step::wait;
     home.release_command();
-    return home.done();
+    return home.go(done_state);
 }
 
 } // namespace motion_library

@@ -16,7 +16,6 @@ namespace motion_library
 /// that is restored from the record has it read first.
 enum HomeState : uint8_t
 {
-    idle = 0,
     initialising = 1,
     selecting_mode = 2,
     starting = 3,
@@ -28,7 +27,6 @@ enum HomeState : uint8_t
     restoring = 9,
     setting_position = 11,
     waiting_for_offset = 12,
-    finished = 13,
     reading_status = 14,
     waiting_for_status = 15,
     waiting_for_record = 16, ///< the begin hook keeps it from then on
@@ -37,69 +35,37 @@ enum HomeState : uint8_t
 
 struct Home : BlockCall<MC_Home_typ>
 {
-    explicit Home(MC_Home_typ& block) : BlockCall(block, fb_id::MC_Home), block(block) {}
+    explicit Home(MC_Home_typ& block)
+        : BlockCall(block, {.fb_id = fb_id::MC_Home, .on_edge = OnEdge::wait, .always_checked = 0})
+    {}
 
-    bool commands_axis() const
-    {
-        return object().cmdFbId == fb_id::MC_Home && object().cmdCounter == block.Token;
-    }
-    void take_command()
+    /// The list lock proves that no movement is on its way.
+    void take_command(const ParameterList&)
     {
         object().axisState = state_homing;
-        object().cmdFbId = fb_id::MC_Home;
-        block.Token = ++object().cmdCounter;
+        block.Token = seize_axis(object(), fb_id::MC_Home);
     }
     /// The axis stands and may be moved again.
     void leave_homing() { object().axisState = state_at_rest(axis()); }
-    void release_command()
-    {
-        if (!commands_axis())
-            return;
-        object().cmdFbId = 0;
-        object().cmdCounter = 0;
-    }
-    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
+    void release_command() { motion_library::release_command(object(), fb_id::MC_Home, block.Token); }
 
     bool restores() const { return block.ModeLatch == home_mode::restore; }
-    bool new_edge() const { return block.Execute && !block.ExecuteLatch; }
 
     /// The begin hook follows the position of an axis that is homed, however the block ends.
-    void keep_position()
-    {
-        if (axis().homing.homed == 1)
-            object().endless.homedByFb = 1;
-    }
-
     Step aborted()
     {
-        give_up_record();
-        keep_position();
-        release_list();
-        if (new_edge())
-            return go(idle);
-        block.Busy = false;
-        block.CommandAborted = true;
-        block.AbortLatch = true;
-        block.DoneLatch = false;
+        give_up_record(block.State);
+        if (axis().homing.homed == 1)
+            object().endless.homedByFb = 1;
         report(MC_TRC_FB_INFO);
-        return go(finished, Step::wait);
+        return go(aborted_state);
     }
 
+    /// An axis that is still being homed stays in Homing until the begin hook sees it stand.
     Step failed(uint16_t error)
     {
-        give_up_record();
+        give_up_record(block.State);
         return fail(error);
-    }
-
-    /// A new edge is about a new homing: it must not show how the last one ended.
-    Step done()
-    {
-        if (new_edge())
-            return go(idle);
-        block.Busy = false;
-        block.Done = true;
-        block.DoneLatch = true;
-        return go(finished, Step::wait);
     }
 
     /// Something else has happened to the axis: `step` says how the block ends.
@@ -113,13 +79,10 @@ struct Home : BlockCall<MC_Home_typ>
         return state == state_stopping || state == state_error_stop;
     }
 
-    MC_Home_typ& block;
-
-private:
     /// The axis is homed, but its encoder can't be read: the record gets no new positions.
-    void give_up_record()
+    void give_up_record(uint8_t state)
     {
-        const bool at_encoder = block.State >= selecting_encoder && block.State <= waiting_for_encoder;
+        const bool at_encoder = state >= selecting_encoder && state <= waiting_for_encoder;
         if (at_encoder && !restores())
             forget_encoder(object());
     }
@@ -127,8 +90,6 @@ private:
 
 /// The axis is homed and free for other blocks.
 Step end_homing(Home&);
-
-ListAnswer take_list_answer(const Home&);
 
 // Position data of the encoder
 Step select_encoder(Home&);

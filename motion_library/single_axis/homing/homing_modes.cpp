@@ -65,7 +65,9 @@ void InitCommandedOffsetAndPosition(McObj& object, int32_t actual)
     const auto period = static_cast<int32_t>(object.modulo.period);
     object.commandedOffset = period != 0 ? actual / period * period : 0;
     object.commandedPos = actual;
-    object.modulo.base = 0;
+    // Whatever starts before the next begin hook counts from here, too.
+    ModuloInit(object.modulo, actual);
+    Modulo(object.modulo, actual);
     object.plcopen.CommandedPosition =
         static_cast<float>(actual - object.commandedOffset) * object.modulo.reciprocal;
 }

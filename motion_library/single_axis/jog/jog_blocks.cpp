@@ -1,6 +1,7 @@
 // The jog blocks: each is its record and the engine.
 
 #include "frame/block_frame.h"
+#include "frame/engine_record.h"
 #include "single_axis/jog/jog_engine.h"
 
 #include "function_block_ids.h"
@@ -11,75 +12,40 @@ namespace motion_library
 namespace
 {
 
-/// Pairs the members of a block's record with those of the engine; a record has only some of them.
-template <class Block, class Copy>
-void for_each_member(JogBlock& jog, Block& block, Copy copy)
+using JogRecords =
+    EngineRecords<MC_KQ_JogVelocity_typ, MC_KQ_JogLimitPosition_typ, MC_KQ_JogTargetPosition_typ>;
+
+/// Copies the outputs and what is kept between the calls.
+template <class To, class From>
+void copy_jog_state(To& to, From& from)
 {
-#define MEMBER(name)                                                                                         \
-    if constexpr (requires { block.name; })                                                                  \
-    copy(jog.name, block.name)
-
-    MEMBER(Axis);
-    MEMBER(Velocity);
-    MEMBER(Acceleration);
-    MEMBER(Deceleration);
-    MEMBER(FirstPosition);
-    MEMBER(LastPosition);
-    MEMBER(TargetPosition);
-    MEMBER(Enable);
-    MEMBER(JogPositive);
-    MEMBER(JogNegative);
-    MEMBER(GoToTarget);
-
-    MEMBER(ErrorID);
-    MEMBER(Ready);
-    MEMBER(Busy);
-    MEMBER(CommandAborted);
-    MEMBER(Error);
-    MEMBER(Jogging);
-    MEMBER(LimitReached);
-    MEMBER(MovingToTarget);
-    MEMBER(TargetReached);
-
-    MEMBER(State);
-    MEMBER(ErrorNumber);
-    MEMBER(DeferredError);
-    MEMBER(AxisLatch);
-    MEMBER(Token);
-    MEMBER(ListLockKey);
-    MEMBER(Active);
-    MEMBER(Halting);
-    MEMBER(AbortLatch);
-    MEMBER(ErrorLatch);
-
-    MEMBER(PositiveLatch);
-    MEMBER(NegativeLatch);
-    MEMBER(GoToTargetLatch);
-    MEMBER(VelocityLatch);
-    MEMBER(AccelerationLatch);
-    MEMBER(DecelerationLatch);
-
-    MEMBER(DriveVelocity);
-    MEMBER(DriveAcceleration);
-    MEMBER(DriveDeceleration);
-    MEMBER(FirstLimit);
-    MEMBER(LastLimit);
-    MEMBER(DriveTarget);
-    MEMBER(Direction);
-    MEMBER(StartBase);
-    MEMBER(TargetSent);
-#undef MEMBER
+    JogRecords::copy(to, from, ENGINE_MEMBER(ErrorID), ENGINE_MEMBER(Ready), ENGINE_MEMBER(Busy),
+                     ENGINE_MEMBER(CommandAborted), ENGINE_MEMBER(Error), ENGINE_MEMBER(Jogging),
+                     ENGINE_MEMBER(LimitReached), ENGINE_MEMBER(MovingToTarget), ENGINE_MEMBER(TargetReached),
+                     ENGINE_MEMBER(State), ENGINE_MEMBER(ErrorNumber), ENGINE_MEMBER(DeferredError),
+                     ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(Token), ENGINE_MEMBER(ListLockKey),
+                     ENGINE_MEMBER(Active), ENGINE_MEMBER(Halting), ENGINE_MEMBER(PositiveLatch),
+                     ENGINE_MEMBER(NegativeLatch), ENGINE_MEMBER(GoToTargetLatch),
+                     ENGINE_MEMBER(VelocityLatch), ENGINE_MEMBER(AccelerationLatch),
+                     ENGINE_MEMBER(DecelerationLatch), ENGINE_MEMBER(DriveVelocity),
+                     ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration),
+                     ENGINE_MEMBER(FirstLimit), ENGINE_MEMBER(LastLimit), ENGINE_MEMBER(DriveTarget),
+                     ENGINE_MEMBER(Direction), ENGINE_MEMBER(StartBase), ENGINE_MEMBER(TargetSent));
 }
 
 template <class Block>
 void call_jog(Block& block, uint16_t fb_id)
 {
-    if (!any(block.Enable, block.Busy, block.CommandAborted, block.Error))
+    if (is_idle(block))
         return;
     JogBlock jog = {};
-    for_each_member(jog, block, [](auto& of_jog, const auto& of_block) { of_jog = of_block; });
+    JogRecords::copy(jog, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
+                     ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(FirstPosition), ENGINE_MEMBER(LastPosition),
+                     ENGINE_MEMBER(TargetPosition), ENGINE_MEMBER(Enable), ENGINE_MEMBER(JogPositive),
+                     ENGINE_MEMBER(JogNegative), ENGINE_MEMBER(GoToTarget));
+    copy_jog_state(jog, block);
     JogMove(jog, fb_id);
-    for_each_member(jog, block, [](const auto& of_jog, auto& of_block) { of_block = of_jog; });
+    copy_jog_state(block, jog);
 }
 
 } // namespace

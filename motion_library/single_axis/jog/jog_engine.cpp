@@ -19,7 +19,6 @@ namespace
 
 enum State : uint8_t
 {
-    idle = 0,
     ready = 1, ///< waits for a button, or for a change while one is held
     starting = 2,
     halting = 3,
@@ -27,14 +26,20 @@ enum State : uint8_t
     reading_target = 5,
     waiting_for_target = 6,
     coming_to_rest = 7,
-    aborted = 200
 };
 
 constexpr uint8_t halt_is_on_its_way = 7;
 
 struct Jog : BlockCall<JogBlock>
 {
-    Jog(JogBlock& block, uint16_t fb_id) : BlockCall(block, fb_id), block(block) {}
+    Jog(JogBlock& block, uint16_t fb_id)
+        : BlockCall(block, {.fb_id = fb_id,
+                            .on_disable = OnDisable::own_way,
+                            .halt_state = halting,
+                            .must_halt = [](const JogBlock& jog) { return jog.Active; }})
+    {
+        shows(block.Ready, block.Jogging, block.LimitReached, block.MovingToTarget, block.TargetReached);
+    }
 
     bool has_limits() const { return fb_id() == fb_id::MC_KQ_JogLimitPosition; }
     bool needs_period() const { return fb_id() == fb_id::MC_KQ_JogTargetPosition; }
@@ -42,10 +47,9 @@ struct Jog : BlockCall<JogBlock>
     bool has_target() const { return has_limits() || block.GoToTargetLatch; }
 
     bool pressed() const { return block.Enable && block.JogPositive != block.JogNegative; }
-    bool commands_axis() const { return object().cmdFbId == fb_id() && object().cmdCounter == block.Token; }
     bool standing() const { return axis().movement.subject == movement::none; }
 
-    void release_list() { unlockMcObjParArray(block.AxisLatch, block.ListLockKey); }
+    uint16_t axis_state() const { return has_target() ? state_discrete_motion : state_continuous_motion; }
 
     void show_rest()
     {
@@ -55,30 +59,10 @@ struct Jog : BlockCall<JogBlock>
         block.TargetReached = false;
     }
 
-    Step abort()
-    {
-        release_list();
-        block.Active = false;
-        block.AbortLatch = true;
-        report(MC_TRC_FB_INFO, object().cmdFbId);
-        return go(aborted, Step::wait);
-    }
-
-    /// An axis that the block moves is halted before the block ends.
-    Step stop_with(uint16_t error)
-    {
-        if (!block.Active)
-            return fail(error);
-        block.DeferredError = error;
-        return go(halting);
-    }
-
     uint16_t error_stop_error() const
     {
         return has_limits() ? error::discrete_movement_not_possible : error::continuous_movement_not_possible;
     }
-
-    JogBlock& block;
 };
 
 // ---- Enabled
@@ -108,15 +92,7 @@ uint16_t take_positions(Jog& jog)
 
 Step begin(Jog& jog)
 {
-    JogBlock& block = jog.block;
-    if (!block.Enable)
-        return Step::wait;
-    block.Busy = true;
-    block.Active = false;
-    block.AbortLatch = false;
-    block.DeferredError = 0;
-    jog.show_rest();
-    if (!jog.take_axis() || !jog.axis_initialised())
+    if (!jog.axis_initialised())
         return Step::wait;
     if (const uint16_t error = take_positions(jog))
         return jog.fail(error);
@@ -151,9 +127,7 @@ Step wait_for_button(Jog& jog)
 {
     JogBlock& block = jog.block;
     if (!block.Enable)
-        return jog.go(idle, Step::wait);
-    if (!jog.ready(check::axis_unchanged))
-        return Step::wait;
+        return jog.go(idle_state);
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
     if (!jog.pressed())
@@ -176,11 +150,10 @@ void arrive(Jog& jog)
 }
 
 /// The axis stands and is free for others.
-void release_axis(Jog& jog)
+void release_axis(Jog& jog, const AxisLock& lock)
 {
     McObj& object = jog.object();
-    object.axisState = state_standstill;
-    object.cmdFbId = 0;
+    jog.release(lock);
     object.plcopen.CommandedVelocity = 0;
     object.plcopen.CommandedPosition = object.modulo.position;
     jog.block.Active = false;
@@ -193,12 +166,10 @@ Step follow_buttons(Jog& jog)
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;
-    if (!jog.commands_axis())
-        return jog.abort();
+    if (!jog.commands())
+        return jog.aborted();
     if (jog.object().axisState == state_error_stop)
         return jog.fail(error::drive_error);
-    if (block.Axis != block.AxisLatch)
-        return jog.stop_with(error::axis_changed);
 
     const bool arrived =
         block.Jogging && jog.has_target() && jog.standing() && jog.axis().basis_move.target_reached == 1;
@@ -207,7 +178,7 @@ Step follow_buttons(Jog& jog)
     if (!jog.pressed()) {
         if (block.Jogging)
             return jog.go(halting);
-        release_axis(jog);
+        release_axis(jog, lock);
         return jog.go(ready);
     }
     if (!inputs_changed(block))
@@ -297,26 +268,24 @@ Step start(Jog& jog)
     if (state == state_error_stop)
         return jog.fail(jog.error_stop_error());
     if (state == state_stopping || state == state_disabled || state >> 8 == plcopen_state::homing)
-        return jog.abort();
+        return jog.aborted();
     if (const uint16_t error = check_start(jog))
-        return jog.stop_with(error);
+        return jog.fail(error);
 
     MovementValues values = drive_values(jog);
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = jog.list();
     if (!list)
         return Step::wait;
     if (jog.has_limits() && !find_limit(jog))
-        return jog.stop_with(error::input_parameter_invalid);
+        return jog.fail(error::input_parameter_invalid);
     add_speeds_to_target(list, object, values);
     add_accelerations(list, object, values);
     if (state == state_torque_control)
         leave_torque_control(list, jog.axis(), block.DriveDeceleration);
     add_start(list, jog);
-    if (list.send(ListKind::movement, jog.fb_id()) != action_status::accepted)
-        return Step::wait;
-    object.axisStateRequest = jog.has_target() ? state_discrete_motion : state_continuous_motion;
-    object.moveFbId = jog.fb_id();
-    ++object.moveCounter;
+    if (list.send(ListKind::movement, jog.fb_id()) != Sent::accepted)
+        return Step::wait; // the next call finds an axis that has been stopped
+    jog.claim(list, jog.axis_state());
     block.Halting = 0;
     return jog.go(waiting_for_list, Step::wait);
 }
@@ -327,18 +296,18 @@ Step halt(Jog& jog)
     McObj& object = jog.object();
     if (object.axisState == state_error_stop)
         return jog.fail(jog.error_stop_error());
-    if (!jog.commands_axis())
-        return jog.abort();
+    if (!jog.commands() || is_stopped(object))
+        return jog.aborted();
     float deceleration = to_drive_speed(object.modulo, block.Deceleration);
     if (!std::isfinite(deceleration))
         deceleration = 0; // an axis can always be halted
     CopyDecelLimit(block.AxisLatch, deceleration);
 
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = jog.list();
     if (!list)
         return Step::wait;
     list.set(par_id(object, Slot::halt), deceleration);
-    if (list.send(ListKind::movement, jog.fb_id()) != action_status::accepted)
+    if (list.send(ListKind::movement, jog.fb_id()) != Sent::accepted)
         return Step::wait;
     block.Halting = halt_is_on_its_way;
     block.PositiveLatch = block.NegativeLatch = false; // the same button once more is a new command
@@ -360,48 +329,33 @@ void note_command(Jog& jog)
         set_commanded_target(object, target.base, target.inside);
     }
 
-    object.axisState = jog.has_target() ? state_discrete_motion : state_continuous_motion;
-    object.cmdFbId = jog.fb_id();
-    object.cmdCounter = object.moveCounter;
-    block.Token = object.moveCounter;
     block.Active = true;
     jog.show_rest();
     block.Jogging = true;
     block.MovingToTarget = jog.has_target();
 }
 
-Step list_failed(Jog& jog)
+Step wait_for_halt(Jog& jog)
 {
-    JogBlock& block = jog.block;
-    jog.release_list();
-    if (block.Halting == 0)
-        return jog.stop_with(error::input_parameter_invalid);
-    block.DeferredError = error::drive_error;
-    return jog.go(coming_to_rest);
+    switch (jog.take_answer()) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::refused: return jog.aborted();
+    case ListAnswer::error: jog.block.DeferredError = error::drive_error; return jog.go(coming_to_rest);
+    default: return jog.go(coming_to_rest, Step::wait);
+    }
 }
 
-Step wait_for_list(Jog& jog)
+Step wait_for_start(Jog& jog)
 {
-    JogBlock& block = jog.block;
-    AxisLock lock(block.AxisLatch);
-    const ListAnswer answer = lock ? list_answer(block.AxisLatch) : ListAnswer::pending;
-    if (answer == ListAnswer::pending)
-        return Step::wait;
-    if (answer == ListAnswer::refused)
-        return jog.abort();
-    if (answer == ListAnswer::error)
-        return list_failed(jog);
-    if (block.Halting != 0) {
-        jog.release_list();
-        return jog.go(coming_to_rest, Step::wait);
+    switch (jog.take_start_answer(jog.axis_state(), true)) {
+    case StartAnswer::pending: return Step::wait;
+    case StartAnswer::list_error: return jog.fail(error::input_parameter_invalid);
+    case StartAnswer::taken_over: return jog.aborted();
+    case StartAnswer::error_stop: return jog.fail(error::drive_error);
+    case StartAnswer::confirmed: break;
     }
-    const McObj& object = jog.object();
-    if (object.axisState == state_error_stop)
-        return jog.fail(error::drive_error);
-    if (object.moveFbId != jog.fb_id()) // stopped or switched off meanwhile
-        return jog.abort();
     note_command(jog);
-    if (block.GoToTargetLatch)
+    if (jog.block.GoToTargetLatch)
         return jog.go(reading_target, Step::wait);
     jog.release_list();
     return jog.go(ready, Step::wait);
@@ -445,51 +399,28 @@ Step come_to_rest(Jog& jog)
         return Step::wait;
     if (jog.object().axisState == state_error_stop)
         return jog.fail(error::drive_error);
-    if (!jog.commands_axis())
-        return jog.abort();
-    if (jog.pressed() && block.DeferredError == 0)
+    if (!jog.commands())
+        return jog.aborted();
+    if (jog.pressed() && !jog.halts_for_error())
         return jog.go(ready);
     if (!jog.standing())
         return Step::wait;
-    release_axis(jog);
-    return block.DeferredError != 0 ? jog.fail(block.DeferredError) : jog.go(ready);
-}
-
-Step hold_abort(Jog& jog) { return jog.block.Enable ? Step::wait : jog.go(idle, Step::wait); }
-
-Step end_with_error(Jog& jog)
-{
-    if (jog.block.AxisLatch != nullptr)
-        jog.release_list();
-    return jog.hold_error(jog.block.Enable);
+    release_axis(jog, lock);
+    return jog.halted(ready);
 }
 
 Step run_jog(Jog& jog)
 {
     switch (jog.block.State) {
-    case idle: return begin(jog);
+    case idle_state: return begin(jog);
     case ready: return jog.block.Active ? follow_buttons(jog) : wait_for_button(jog);
     case starting: return start(jog);
     case halting: return halt(jog);
-    case waiting_for_list: return wait_for_list(jog);
+    case waiting_for_list: return jog.block.Halting != 0 ? wait_for_halt(jog) : wait_for_start(jog);
     case reading_target: return read_target(jog);
     case waiting_for_target: return wait_for_target(jog);
-    case coming_to_rest: return come_to_rest(jog);
-    case aborted: return hold_abort(jog);
-    default: return end_with_error(jog);
+    default: return come_to_rest(jog);
     }
-}
-
-void write_outputs(Jog& jog)
-{
-    JogBlock& block = jog.block;
-    block.CommandAborted = block.State == aborted;
-    const bool enabled = block.State != idle && block.State != aborted && block.State != error_state;
-    block.Busy = enabled || (block.State == idle && block.Enable && block.ErrorNumber == 0);
-    if (enabled)
-        return;
-    block.Ready = false;
-    jog.show_rest();
 }
 
 } // namespace
@@ -497,11 +428,7 @@ void write_outputs(Jog& jog)
 void JogMove(JogBlock& block, uint16_t fb_id)
 {
     Jog jog(block, fb_id);
-    jog.run_states([&] { return run_jog(jog); });
-    if (block.State != aborted)
-        jog.connected(block.Busy);
-    write_outputs(jog);
-    jog.finish();
+    jog.run([&] { return run_jog(jog); });
 }
 
 } // namespace motion_library

@@ -44,8 +44,6 @@ struct JogBlock
     uint8_t ListLockKey;
     bool Active;     ///< the axis carries out a command of the block
     uint8_t Halting; ///< the list on its way is a halt
-    bool AbortLatch;
-    bool ErrorLatch;
 
     // As the running command has them: another value makes a new command.
     bool PositiveLatch;

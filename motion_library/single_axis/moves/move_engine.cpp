@@ -23,14 +23,12 @@ namespace
 
 enum State : uint8_t
 {
-    idle = 0,
     sending = 1,
     waiting_for_list = 2,
     reading_target = 3,
     waiting_for_target = 4,
     moving = 5,
     in_velocity = 6,
-    finished = 7,
 };
 
 constexpr MoveKind move_kinds[] = {
@@ -58,18 +56,10 @@ constexpr uint16_t states_to_halt[] = {state_standstill,
                                        state_cyclic_without_override,
                                        state_other};
 
-/// Another block has taken the axis. A new edge is about a new command: it must not show how the last one ended.
+/// The blocks that leave a coupling have no `CommandAborted`.
 Step aborted(Move& move)
 {
-    move.block.Busy = false;
-    if (move.block.RestartRequest)
-        return move.go(idle);
-    if (move.kind.way == Way::at_current_speed)
-        return move.fail(error::aborted_by_other_block);
-    move.block.CommandAborted = true;
-    move.block.AbortLatch = true;
-    move.report(MC_TRC_FB_INFO, move.object().cmdFbId);
-    return move.go(finished, Step::wait);
+    return move.kind.way == Way::at_current_speed ? move.fail(error::aborted_by_other_block) : move.aborted();
 }
 
 // ---- state 0: inputs
@@ -134,25 +124,15 @@ bool are_numbers(const MoveKind& kind, const BasisMoveBlock& block)
 Step begin(Move& move)
 {
     BasisMoveBlock& block = move.block;
-    if (!block.Execute && !block.RestartRequest)
-        return Step::wait;
-    block.ExecuteLatch = block.Execute;
-    block.RestartRequest = false;
-    if (block.Axis != block.AxisLatch)
-        move.leave_movement();
-    if (!move.take_axis())
-        return Step::wait;
-    block.Busy = true;
-
     if (!may_start(move.kind, move.object().axisState))
-        return move.fail_before_start(error::movement_not_allowed);
+        return move.fail(error::movement_not_allowed);
     uint16_t error = move.kind.trigger_stop ? check_trigger(block) : 0;
     if (error == 0)
         error = check_way(move.kind, block);
     if (error == 0 && !are_numbers(move.kind, block))
         error = error::input_parameter_invalid;
     if (error != 0)
-        return move.fail_before_start(error);
+        return move.fail(error);
     block.EffectiveDirection = block.Direction;
     return move.go(sending);
 }
@@ -161,42 +141,30 @@ Step begin(Move& move)
 
 Step send(Move& move)
 {
-    BasisMoveBlock& block = move.block;
-    if (block.RestartRequest)
-        return move.go(idle);
-    block.Busy = true;
     if (!move.ready(check::ready_to_move))
         return Step::wait;
     McObj& object = move.object();
     const DRX40AXIS_typ& axis = move.axis();
     if (is_real(axis) && object.poweredByLibrary == 0)
-        return move.fail_before_start(error::movement_not_allowed);
+        return move.fail(error::movement_not_allowed);
     if (object.axisState == state_error_stop)
-        return move.fail_before_start(move.kind.error_stop_error());
-    if (object.axisState == state_disabled || object.axisState == state_homing ||
-        object.axisState == state_stopping ||
-        (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
+        return move.fail(move.kind.error_stop_error());
+    if (is_stopped(object) || (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
         return aborted(move);
 
     const MovementValues values = drive_values(move);
-    ParameterList list(block.AxisLatch, block.ListLockKey);
+    ParameterList list = move.list();
     if (!list)
         return Step::wait;
     if (!build_list(list, move, values))
-        return move.fail_before_start(error::input_parameter_invalid);
-    if (list.send(ListKind::movement, move.kind.fb_id) != action_status::accepted)
-        return Step::wait;
-
-    object.axisStateRequest = move.kind.axis_state();
-    object.moveFbId = move.kind.fb_id;
-    block.PreviousToken = block.Token;
-    block.Token = ++object.moveCounter;
+        return move.fail(error::input_parameter_invalid);
+    if (list.send(ListKind::movement, move.kind.fb_id) != Sent::accepted)
+        return Step::wait; // the next call finds an axis that has been stopped
+    move.claim(list, move.kind.axis_state());
     return move.go(waiting_for_list, Step::wait);
 }
 
 // ---- states 2 to 4: the drive takes the movement up
-
-void release_list(Move& move) { unlockMcObjParArray(move.block.AxisLatch, move.block.ListLockKey); }
 
 /// What the drive does now.
 void note_command(Move& move)
@@ -225,73 +193,38 @@ void note_command(Move& move)
     }
 }
 
-void take_command(Move& move)
+/// A halt that the drive refuses, because the axis stands, is watched like any other.
+Step list_failed(Move& move)
 {
-    McObj& object = move.object();
-    object.axisState = move.kind.axis_state();
-    object.cmdFbId = move.kind.fb_id;
-    object.cmdCounter = move.block.Token;
-}
-
-Step list_refused(Move& move, ListAnswer answer)
-{
-    McObj& object = move.object();
-    release_list(move);
-    if (answer == ListAnswer::refused)
-        return aborted(move);
-    if (move.kind.way == Way::halt) {
-        object.plcopen.CommandedVelocity = 0;
-        if (object.axisState != state_stopping && object.axisState != state_error_stop)
-            take_command(move);
-        return move.go(moving, Step::wait);
-    }
-    if (move.block.PreviousToken == object.cmdCounter)
-        object.commandFailed = 1;
-    return move.fail(error::input_parameter_invalid);
+    if (move.kind.way != Way::halt)
+        return move.fail(error::input_parameter_invalid);
+    move.object().plcopen.CommandedVelocity = 0;
+    if (AxisLock lock(&move.axis()); lock)
+        move.confirm(lock, move.kind.axis_state());
+    return move.go(moving, Step::wait);
 }
 
 Step wait_for_list(Move& move)
 {
-    BasisMoveBlock& block = move.block;
-    block.Busy = true;
-    if (!move.ready(check::axis_unchanged))
-        return Step::wait;
-    AxisLock lock(block.AxisLatch);
-    const ListAnswer answer = lock ? list_answer(block.AxisLatch) : ListAnswer::pending;
-    if (answer == ListAnswer::pending)
-        return Step::wait;
-    if (answer != ListAnswer::done)
-        return list_refused(move, answer);
-
-    McObj& object = move.object();
-    if (object.moveFbId != move.kind.fb_id || object.moveCounter != block.Token) { // stopped at once
-        release_list(move);
-        return aborted(move);
+    switch (move.take_start_answer(move.kind.axis_state(), true)) {
+    case StartAnswer::pending: return Step::wait;
+    case StartAnswer::list_error: return list_failed(move);
+    case StartAnswer::taken_over: return aborted(move);
+    case StartAnswer::error_stop: return move.fail(error::drive_error);
+    case StartAnswer::confirmed: break;
     }
-    // On a periodic axis the drive chooses the period of the target.
-    const bool read_target = move.kind.way == Way::to_position && object.modulo.period != 0;
-    if (!read_target)
-        release_list(move);
     note_command(move);
-    if (object.axisState == state_error_stop)
-        return move.fail(error::drive_error);
-    if (object.axisState != state_stopping) {
-        take_command(move);
-        object.commandFailed = 0;
-    }
-    return move.go(read_target ? reading_target : moving);
+    // On a periodic axis the drive chooses the period of the target.
+    if (move.kind.way == Way::to_position && move.object().modulo.period != 0)
+        return move.go(reading_target);
+    move.release_list();
+    // The coupling that is left gets one call to see who has taken its slave.
+    return move.go(moving, move.kind.way == Way::at_current_speed ? Step::wait : Step::next);
 }
 
 Step read_target(Move& move)
 {
     BasisMoveBlock& block = move.block;
-    if (block.RestartRequest) {
-        release_list(move);
-        return move.go(idle);
-    }
-    block.Busy = true;
-    if (!move.ready(check::axis_unchanged))
-        return Step::wait;
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;
@@ -304,7 +237,6 @@ Step read_target(Move& move)
 Step wait_for_target(Move& move)
 {
     BasisMoveBlock& block = move.block;
-    block.Busy = true;
     const nc_service_req& request = block.AxisLatch->service;
     if (request.answer == service_answer::pending)
         return Step::wait;
@@ -318,11 +250,11 @@ Step wait_for_target(Move& move)
         base = target - inside;
     }
     set_commanded_target(object, base, inside);
-    release_list(move);
+    move.release_list();
     return move.go(moving);
 }
 
-// ---- states 5 to 7: the movement
+// ---- states 5 and 6: the movement
 
 bool velocity_reached(const Move& move)
 {
@@ -331,15 +263,6 @@ bool velocity_reached(const Move& move)
     const bool negative = move.block.EffectiveDirection == move_direction::negative;
     const float actual = negative ? -move.axis().status.speed : move.axis().status.speed;
     return actual >= velocity - band && actual <= velocity + band;
-}
-
-Step movement_done(Move& move)
-{
-    move.block.Busy = false;
-    move.block.Done = true;
-    move.block.DoneLatch = true;
-    move.object().cmdFbId = 0;
-    return move.go(finished, Step::wait);
 }
 
 /// The drive stands still: the axis is free again.
@@ -363,120 +286,55 @@ void end_movement(Move& move)
     object.plcopen.CommandedVelocity = 0;
 }
 
-/// Nothing to answer: the block still moves the axis.
-bool lost_axis(Move& move, Step& step)
+bool has_arrived(const Move& move)
 {
-    McObj& object = move.object();
-    if (!move.commands_axis()) {
-        step = aborted(move);
+    const DRX40AXIS_typ& axis = move.axis();
+    if (move.kind.way == Way::at_current_speed)
         return true;
-    }
-    if (object.axisState != state_error_stop)
-        return false;
-    object.cmdFbId = 0;
-    step = move.fail(move.kind.error_stop_error());
-    return true;
+    return axis.movement.subject == movement::none &&
+           (move.kind.way == Way::halt || axis.basis_move.target_reached == 1);
 }
 
 Step watch_movement(Move& move)
 {
     BasisMoveBlock& block = move.block;
-    if (block.RestartRequest) // the edge came while the list was on its way
-        return move.go(idle);
-    block.Busy = true;
-    if (!move.ready(check::axis_unchanged))
-        return Step::wait;
+    McObj& object = move.object();
     AxisLock lock(block.AxisLatch);
-    Step step = Step::wait;
-    if (!lock || lost_axis(move, step))
-        return step;
-
-    const DRX40AXIS_typ& axis = move.axis();
-    const bool standing = axis.movement.subject == movement::none;
-    switch (move.kind.way) {
-    case Way::at_current_speed: return movement_done(move);
-    case Way::halt:
-        if (!standing)
-            return Step::wait;
-        break;
-    case Way::at_speed:
-        if (!move.kind.trigger_stop) {
-            if (!velocity_reached(move))
-                return Step::wait;
-            block.InVelocity = true;
-            return move.go(in_velocity, Step::wait);
-        }
-        [[fallthrough]];
-    default:
-        if (!standing || axis.basis_move.target_reached != 1)
-            return Step::wait;
-        break;
+    if (!lock)
+        return Step::wait;
+    if (!move.commands())
+        return aborted(move);
+    if (object.axisState == state_error_stop) {
+        move.release(lock);
+        return move.fail(move.kind.error_stop_error());
     }
-    end_movement(move);
-    return movement_done(move);
-}
 
-Step hold_velocity(Move& move)
-{
-    BasisMoveBlock& block = move.block;
-    block.Busy = true;
-    if (!move.ready(check::axis_unchanged))
-        return Step::wait;
-    AxisLock lock(block.AxisLatch);
-    Step step = Step::wait;
-    if (lock && lost_axis(move, step))
-        return step;
-    block.InVelocity = block.Execute;
-    return Step::wait;
-}
-
-Step hold_outputs(Move& move)
-{
-    BasisMoveBlock& block = move.block;
-    if (block.Execute && !block.RestartRequest) {
-        block.Done = block.DoneLatch;
-        block.CommandAborted = block.AbortLatch;
+    if (block.State == in_velocity) {
+        block.InVelocity = block.Execute;
         return Step::wait;
     }
-    block.DoneLatch = false;
-    block.AbortLatch = false;
-    move.clear_error();
-    return move.go(idle, block.RestartRequest ? Step::next : Step::wait);
-}
-
-Step end_with_error(Move& move)
-{
-    if (move.block.AxisLatch != nullptr)
-        release_list(move);
-    move.block.RestartRequest = false; // an edge that came before the error must not start anything later
-    return move.hold_error(move.block.Execute);
+    if (move.kind.way == Way::at_speed && !move.kind.trigger_stop) {
+        block.InVelocity = velocity_reached(move);
+        return block.InVelocity ? move.go(in_velocity, Step::wait) : Step::wait;
+    }
+    if (!has_arrived(move))
+        return Step::wait;
+    if (move.kind.way != Way::at_current_speed)
+        end_movement(move);
+    release_command(object, move.kind.fb_id, block.Token);
+    return move.go(done_state);
 }
 
 Step run_move(Move& move)
 {
     switch (move.block.State) {
-    case idle: return begin(move);
+    case idle_state: return begin(move);
     case sending: return send(move);
     case waiting_for_list: return wait_for_list(move);
     case reading_target: return read_target(move);
     case waiting_for_target: return wait_for_target(move);
-    case moving: return watch_movement(move);
-    case in_velocity: return hold_velocity(move);
-    case finished: return hold_outputs(move);
-    default: return end_with_error(move);
+    default: return watch_movement(move);
     }
-}
-
-void take_edge(BasisMoveBlock& block)
-{
-    if (block.Execute && !block.ExecuteLatch) {
-        block.ExecuteLatch = true;
-        block.RestartRequest = true;
-    }
-    if (!block.Execute)
-        block.ExecuteLatch = false;
-    if (block.RestartRequest && (block.State == moving || block.State == in_velocity))
-        block.State = idle;
 }
 
 } // namespace
@@ -485,15 +343,7 @@ void BasisMove(BasisMoveBlock& block, uint16_t fb_id)
 {
     const MoveKind& kind = *std::ranges::find(move_kinds, fb_id, &MoveKind::fb_id);
     Move move(block, kind);
-    take_edge(block);
-    block.Busy = false;
-    block.Done = false;
-    block.InVelocity = false;
-    block.CommandAborted = false;
-    move.run_states([&] { return run_move(move); });
-    if (!block.AbortLatch)
-        move.connected(block.Busy);
-    move.finish();
+    move.run([&] { return run_move(move); });
 }
 
 } // namespace motion_library

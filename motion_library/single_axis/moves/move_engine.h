@@ -2,6 +2,8 @@
 /// call the engine, and copy back; what tells them apart stands in the engine's table.
 #pragma once
 
+#include "frame/block_frame.h"
+#include "frame/engine_record.h"
 #include "single_axis/moves/limits.h"
 
 #include "moves.h"
@@ -49,17 +51,45 @@ struct BasisMoveBlock
     int32_t TargetInside; ///< the target's place in the period, and its period
     int32_t PeriodBase;
     uint8_t Token;
-    uint8_t PreviousToken;
     uint8_t ListLockKey;
-    bool ExecuteLatch;
-    bool RestartRequest; ///< a rising edge that has not been served yet
+    uint8_t ExecuteLatch;
     bool TriggerModeLatch;
-    bool DoneLatch;
-    bool AbortLatch;
-    bool ErrorLatch;
 };
 
 /// One call of a moving block, given by its id.
 void BasisMove(BasisMoveBlock&, uint16_t fb_id);
+
+using MoveRecords = EngineRecords<MC_MoveAbsolute_typ, MC_MoveAdditive_typ, MC_MoveVelocity_typ, MC_Halt_typ,
+                                  MC_KQ_MoveAbsoluteTriggStop_typ>;
+
+/// Copies the outputs and what is kept between the calls.
+template <class To, class From>
+void copy_move_state(To& to, From& from)
+{
+    MoveRecords::copy(
+        to, from, ENGINE_MEMBER(ErrorID), ENGINE_MEMBER(Done), ENGINE_MEMBER(InVelocity), ENGINE_MEMBER(Busy),
+        ENGINE_MEMBER(CommandAborted), ENGINE_MEMBER(Error), ENGINE_MEMBER(State), ENGINE_MEMBER(ErrorNumber),
+        ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(EffectiveDirection), ENGINE_MEMBER(DriveVelocity),
+        ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(DriveTarget),
+        ENGINE_MEMBER(DriveDistance), ENGINE_MEMBER(DriveTriggerDistance), ENGINE_MEMBER(TriggerInputLatch),
+        ENGINE_MEMBER(TargetInside), ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token),
+        ENGINE_MEMBER(ListLockKey), ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(TriggerModeLatch));
+}
+
+/// One call of a moving block on its own record.
+template <class Block>
+void call_move(Block& block, uint16_t fb_id)
+{
+    if (is_idle(block))
+        return;
+    BasisMoveBlock move = {};
+    MoveRecords::copy(move, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
+                      ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(Position), ENGINE_MEMBER(Distance),
+                      ENGINE_MEMBER(TriggerInput), ENGINE_MEMBER(TriggerDistance), ENGINE_MEMBER(Direction),
+                      ENGINE_MEMBER(Execute), ENGINE_MEMBER(TriggerMode));
+    copy_move_state(move, block);
+    BasisMove(move, fb_id);
+    copy_move_state(block, move);
+}
 
 } // namespace motion_library

@@ -22,6 +22,9 @@ bool moves_negative(const Move& move)
     return move.block.Direction == move_direction::negative;
 }
 
+/// A void shadow may stand for any value.
+bool may_exceed(float shadow, float limit) { return !(shadow <= limit); }
+
 void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
 {
     McObj& object = move.object();
@@ -43,9 +46,9 @@ void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
         else
             set_neg(std::min(values.speedNeg, limit_neg));
     } else if (moves_negative(move)) {
-        if (limit_pos == 0 || limit_pos < shadow.shadowSpeedPos)
+        if (limit_pos == 0 || may_exceed(shadow.shadowSpeedPos, limit_pos))
             set_pos(limit_pos);
-    } else if (limit_neg == 0 || limit_neg < shadow.shadowSpeedNeg) {
+    } else if (limit_neg == 0 || may_exceed(shadow.shadowSpeedNeg, limit_neg)) {
         set_neg(limit_neg);
     }
 }
@@ -56,7 +59,7 @@ void add_lower_limits(ParameterList& list, Move& move, const MovementValues& lim
     McObj& object = move.object();
     MovementShadows& shadow = object.shadow;
     const auto lower = [&](Slot slot, float limit, float& last_sent) {
-        if (is_real(move.axis()) && limit < last_sent)
+        if (is_real(move.axis()) && may_exceed(last_sent, limit))
             list.set_changed(par_id(object, slot), limit, last_sent);
     };
     lower(Slot::speed_pos, object.speedLimitPos == 0 ? 0 : limits.speedPos, shadow.shadowSpeedPos);

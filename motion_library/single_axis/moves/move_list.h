@@ -42,35 +42,8 @@ struct MoveKind
 
 struct Move : BlockCall<BasisMoveBlock>
 {
-    Move(BasisMoveBlock& block, const MoveKind& kind) : BlockCall(block, kind.fb_id), block(block), kind(kind)
-    {}
+    Move(BasisMoveBlock& block, const MoveKind& kind) : BlockCall(block, {.fb_id = kind.fb_id}), kind(kind) {}
 
-    /// The drive carries out this block's command.
-    bool commands_axis() const
-    {
-        return object().cmdFbId == kind.fb_id && object().cmdCounter == block.Token;
-    }
-
-    /// The block loses sight of a movement that goes on: the begin hook sets the axis state when it ends.
-    void leave_movement()
-    {
-        if (block.AxisLatch != nullptr && commands_axis())
-            object().commandFailed = 1;
-    }
-    Step fail_before_start(uint16_t error)
-    {
-        leave_movement();
-        return fail(error);
-    }
-    bool ready(uint32_t conditions)
-    {
-        const bool result = BlockCall::ready(conditions);
-        if (block.ErrorNumber != 0)
-            leave_movement();
-        return result;
-    }
-
-    BasisMoveBlock& block;
     const MoveKind& kind;
 };
 

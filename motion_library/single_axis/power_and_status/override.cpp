@@ -40,20 +40,13 @@ void apply_factors(McObj& object, MC_SetOverride_typ& block)
 
 Step run_override(BlockCall<MC_SetOverride_typ>& call, MC_SetOverride_typ& block)
 {
-    switch (block.State) {
-    case idle_state: return call.begin_when_enabled(running);
-
-    case running:
-        if (!call.still_enabled())
-            return Step::wait;
-        if (!factors_valid(block))
-            return call.fail(error::input_parameter_invalid);
-        apply_factors(call.object(), block);
-        block.Enabled = true;
-        return Step::wait;
-
-    default: return call.hold_error(block.Enable);
-    }
+    if (block.State == idle_state)
+        return call.begin_when_initialised(running);
+    if (!factors_valid(block))
+        return call.fail(error::input_parameter_invalid);
+    apply_factors(call.object(), block);
+    block.Enabled = true;
+    return Step::wait;
 }
 
 } // namespace
@@ -62,11 +55,5 @@ Step run_override(BlockCall<MC_SetOverride_typ>& call, MC_SetOverride_typ& block
 void MC_SetOverride(MC_SetOverride_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Enable, block->Enabled, block->Busy, block->Error))
-        return;
-    BlockCall call(*block, fb_id::MC_SetOverride);
-    call.connected(block->Enabled);
-    block->Enabled = false;
-    block->Busy = false;
-    call.run([&] { return run_override(call, *block); });
+    run_block(*block, {.fb_id = fb_id::MC_SetOverride}, run_override);
 }

@@ -13,7 +13,7 @@ namespace
 
 enum State : uint8_t
 {
-    off = 0,
+    off = idle_state,
     switching_on = 1,
     waiting_for_controller = 2,
     on = 3,
@@ -40,26 +40,20 @@ void set_state(McObj& object, uint16_t state)
     object.axisStateRequest = state;
 }
 
-Step switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
+void switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
 {
-    const bool taken = call.take_axis();
-    call.clear_error();
-    if (!taken) {
-        call.report(0);
-        return call.go(off, Step::wait);
-    }
+    if (call.take_axes() != 0)
+        return;
     const DRX40AXIS_typ& axis = call.axis();
     block.TargetState = state_without_power(axis);
-    const bool foreign = axis.test_link.exclusive_state != 1 && axis.controller.on != 0 &&
-                         axis.network.initialised != 0 && axis.setup.active == 0;
-    return foreign ? call.go(sending_stop) : Step::wait;
+    if (axis.test_link.exclusive_state != 1 && axis.controller.on != 0 && axis.network.initialised != 0 &&
+        axis.setup.active == 0)
+        call.go(sending_stop);
 }
 
 Step begin(PowerCall& call, MC_Power_typ& block)
 {
-    if (!block.Enable)
-        return switch_off_foreign_axis(call, block);
-    if (!call.take_axis() || !call.axis_initialised())
+    if (!call.axis_initialised())
         return Step::wait;
     block.TargetState = state_without_power(call.axis());
     if (call.object().axisState > block.TargetState)
@@ -70,11 +64,10 @@ Step begin(PowerCall& call, MC_Power_typ& block)
 
 Step switch_on(PowerCall& call, MC_Power_typ& block)
 {
-    if (!block.Enable)
+    if (!call.enabled())
         return call.go(off, Step::wait);
     if (!call.ready(check::axis_unchanged))
         return Step::wait;
-    block.Busy = true;
     const DRX40AXIS_typ& axis = call.axis();
     if (axis.controller.on != 0) // by somebody else: the axis is taken over
         return call.go(waiting_for_controller);
@@ -98,9 +91,8 @@ Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
 {
     if (!call.ready(check::axis_unchanged))
         return Step::wait;
-    if (!block.Enable)
+    if (!call.enabled())
         return call.go(taking_command);
-    block.Busy = true;
     const DRX40AXIS_typ& axis = call.axis();
     McObj& object = call.object();
 
@@ -123,9 +115,8 @@ Step stay_on(PowerCall& call, MC_Power_typ& block)
 {
     if (!call.ready(check::axis_unchanged))
         return Step::wait;
-    block.Busy = true;
     McObj& object = call.object();
-    if (!block.Enable) {
+    if (!call.enabled()) {
         if (object.axisState != state_error_stop)
             set_state(object, state_stopping);
         return call.go(taking_command);
@@ -140,14 +131,11 @@ Step stay_on(PowerCall& call, MC_Power_typ& block)
 Step take_command(PowerCall& call, MC_Power_typ& block)
 {
     block.Status = true;
-    block.Busy = true;
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;
     McObj& object = call.object();
-    object.cmdFbId = fb_id::MC_Power;
-    object.moveFbId = fb_id::MC_Power;
-    object.moveCounter = ++object.cmdCounter;
+    seize_axis(object, fb_id::MC_Power);
     if (object.axisState != state_error_stop && call.axis().controller.on != 0)
         set_state(object, call.axis().movement.subject != movement::none ? state_stopping : state_standstill);
     return call.go(sending_stop);
@@ -156,7 +144,6 @@ Step take_command(PowerCall& call, MC_Power_typ& block)
 Step send_stop(PowerCall& call, MC_Power_typ& block)
 {
     block.Status = true;
-    block.Busy = true;
     DRX40AXIS_typ& axis = call.axis();
     AxisLock lock(&axis);
     if (!lock || !LockStopConfig(&axis))
@@ -180,7 +167,6 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     if (is_virtual(axis) && !moving)
         axis.controller.on = 0;
     block.Status = true;
-    block.Busy = true;
     McObj& object = call.object();
     // No drive refuses a movement that was on its way when a virtual axis got its stop: stop it again.
     if (is_virtual(axis) && moving && object.axisState > state_stopping) {
@@ -196,18 +182,13 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
         set_state(object, block.TargetState);
     object.cmdFbId = 0;
     object.cmdCounter = 0;
-    block.Status = false;
-    block.Busy = false;
     return call.go(off, Step::wait);
 }
 
 /// When `Enable` falls after an error, the axis is switched off, whoever has switched it on.
 Step leave_error(PowerCall& call, MC_Power_typ& block)
 {
-    block.Busy = false;
-    if (block.Enable)
-        return Step::wait;
-    call.clear_error();
+    block.ErrorNumber = 0;
     uint16_t error = 0;
     if (block.AxisLatch == nullptr || !axisValid(block.Axis, block.AxisLatch, error))
         return call.go(off, Step::wait);
@@ -240,8 +221,7 @@ Step run_power(PowerCall& call, MC_Power_typ& block)
     case on: return stay_on(call, block);
     case taking_command: return take_command(call, block);
     case sending_stop: return send_stop(call, block);
-    case waiting_for_off: return wait_for_off(call, block);
-    default: return leave_error(call, block);
+    default: return wait_for_off(call, block);
     }
 }
 
@@ -251,9 +231,14 @@ Step run_power(PowerCall& call, MC_Power_typ& block)
 void MC_Power(MC_Power_typ* block)
 {
     using namespace motion_library;
-    PowerCall call(*block, fb_id::MC_Power);
-    call.connected(block->Status);
-    block->Busy = false;
+    PowerCall call(*block, {.fb_id = fb_id::MC_Power, .on_disable = OnDisable::own_way, .always_checked = 0});
+    call.shows(block->Status);
     block->Status = false;
-    call.run([&] { return run_power(call, *block); });
+    call.begin_call();
+    if (!block->Enable && block->State == off)
+        switch_off_foreign_axis(call, *block);
+    else if (!block->Enable && block->Error)
+        leave_error(call, *block);
+    call.run_states([&] { return run_power(call, *block); });
+    call.end_call();
 }

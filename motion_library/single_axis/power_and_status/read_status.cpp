@@ -12,56 +12,30 @@ namespace
 
 constexpr uint8_t running = 1;
 
-void clear_states(MC_ReadStatus_typ& block)
-{
-    block.ErrorStop = false;
-    block.Disabled = false;
-    block.Stopping = false;
-    block.StandStill = false;
-    block.DiscreteMotion = false;
-    block.ContinuousMotion = false;
-    block.SynchronizedMotion = false;
-    block.Homing = false;
-}
-
-/// False: the state has no output.
+/// Returns false when the state has no output. An axis that has no state yet shows none.
 bool show_state(MC_ReadStatus_typ& block, uint8_t state)
 {
-    switch (state) {
-    case 0: return true; // the axis has no state yet
-    case plcopen_state::disabled: return block.Disabled = true;
-    case plcopen_state::standstill: return block.StandStill = true;
-    case plcopen_state::homing: return block.Homing = true;
-    case plcopen_state::error_stop: return block.ErrorStop = true;
-    case plcopen_state::stopping: return block.Stopping = true;
-    case plcopen_state::discrete_motion: return block.DiscreteMotion = true;
-    case plcopen_state::continuous_motion: return block.ContinuousMotion = true;
-    case plcopen_state::synchronized_motion: return block.SynchronizedMotion = true;
-    default: return false;
-    }
+    block.Disabled = state == plcopen_state::disabled;
+    block.StandStill = state == plcopen_state::standstill;
+    block.Homing = state == plcopen_state::homing;
+    block.ErrorStop = state == plcopen_state::error_stop;
+    block.Stopping = state == plcopen_state::stopping;
+    block.DiscreteMotion = state == plcopen_state::discrete_motion;
+    block.ContinuousMotion = state == plcopen_state::continuous_motion;
+    block.SynchronizedMotion = state == plcopen_state::synchronized_motion;
+    return state <= plcopen_state::synchronized_motion;
 }
 
 Step run_read_status(BlockCall<MC_ReadStatus_typ>& call, MC_ReadStatus_typ& block)
 {
-    switch (block.State) {
-    case idle_state:
-        if (!block.Enable || !call.take_axis())
-            return Step::wait;
+    if (block.State == idle_state) {
         call.report(MC_TRC_FB_DONE);
         return call.go(running);
-
-    case running:
-        if (!call.still_enabled())
-            return Step::wait;
-        // An unknown state is shown as an error only while it lasts.
-        call.clear_error();
-        block.Valid = show_state(block, static_cast<uint8_t>(call.object().axisState >> 8));
-        if (!block.Valid)
-            block.ErrorNumber = error::axis_state_unknown;
-        return Step::wait;
-
-    default: return call.hold_error(block.Enable);
     }
+    // An unknown state is shown as an error only while it lasts.
+    block.Valid = show_state(block, static_cast<uint8_t>(call.object().axisState >> 8));
+    block.ErrorNumber = block.Valid ? 0 : error::axis_state_unknown;
+    return Step::wait;
 }
 
 } // namespace
@@ -70,11 +44,7 @@ Step run_read_status(BlockCall<MC_ReadStatus_typ>& call, MC_ReadStatus_typ& bloc
 void MC_ReadStatus(MC_ReadStatus_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Enable, block->Valid, block->Error))
-        return;
-    BlockCall call(*block, fb_id::MC_ReadStatus);
-    block->Valid = false;
-    block->Busy = false;
-    clear_states(*block);
-    call.run([&] { return run_read_status(call, *block); });
+    run_block(*block, {.fb_id = fb_id::MC_ReadStatus, .lost_drive = LostDrive::ignored}, run_read_status,
+              block->Disabled, block->StandStill, block->Homing, block->ErrorStop, block->Stopping,
+              block->DiscreteMotion, block->ContinuousMotion, block->SynchronizedMotion);
 }

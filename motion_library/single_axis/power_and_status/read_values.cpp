@@ -32,29 +32,17 @@ void show_value(const McObj& object, MC_ReadActualVelocity_typ& block)
 template <class Block>
 Step run_read_value(BlockCall<Block>& call, Block& block)
 {
-    switch (block.State) {
-    case idle_state: return call.begin_when_enabled(running);
-
-    case running:
-        if (call.still_enabled())
-            show_value(call.object(), block);
-        return Step::wait;
-
-    default: return call.hold_error(block.Enable);
-    }
+    if (block.State == idle_state)
+        return call.begin_when_initialised(running);
+    show_value(call.object(), block);
+    return Step::wait;
 }
 
 template <class Block>
 void ReadValueStruct(Block& block, float& value, uint16_t fb_id)
 {
-    if (!any(block.Enable, block.Valid, block.Busy, block.Error))
-        return;
-    BlockCall call(block, fb_id);
-    call.connected(block.Valid);
-    block.Valid = false;
-    block.Busy = false;
     value = 0;
-    call.run([&] { return run_read_value(call, block); });
+    run_block(block, {.fb_id = fb_id}, run_read_value<Block>);
 }
 
 Step set_up_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque_typ& block)
@@ -63,7 +51,7 @@ Step set_up_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque
                                  .state = block.State,
                                  .listKey = block.ListLockKey,
                                  .cyclicKey = block.CyclicLockKey,
-                                 .triggerHeld = block.Enable};
+                                 .triggerHeld = call.enabled()};
     request.entry[0] = {.parId = par_id(call.object(), Slot::motor_torque),
                         .size = sizeof(float),
                         .valueOffset = &block.ValueOffset,
@@ -80,33 +68,18 @@ Step run_read_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorq
 {
     switch (block.State) {
     case idle_state:
-        if (!block.Enable || !call.take_axis())
-            return Step::wait;
         if (!is_real(call.axis()))
             return call.fail(error::axis_type_not_supported);
-        if (!call.axis_initialised())
-            return Step::wait;
-        return call.go(cyclic_setup::read);
-
-    case cyclic_setup::read:
-    case cyclic_setup::read_list:
-    case cyclic_setup::read_confirmation:
-        if (!call.ready(check::axis_unchanged))
-            return Step::wait;
-        block.Busy = true;
-        return set_up_torque(call, block);
+        return call.axis_initialised() ? call.go(cyclic_setup::read) : Step::wait;
 
     case torque_running:
-        if (!call.still_enabled())
-            return Step::wait;
+        if (!call.enabled())
+            return call.go(idle_state);
         std::memcpy(&block.Torque, &call.object().mcMod->cyclic.values[block.ValueOffset], sizeof(float));
         block.Valid = true;
         return Step::wait;
 
-    default:
-        if (block.AxisLatch != nullptr)
-            release_setup_locks(block.AxisLatch, block.ListLockKey, block.CyclicLockKey);
-        return call.hold_error(block.Enable);
+    default: return set_up_torque(call, block);
     }
 }
 
@@ -127,12 +100,7 @@ void MC_ReadActualVelocity(MC_ReadActualVelocity_typ* block)
 
 void MC_ReadActualTorque(MC_ReadActualTorque_typ* block)
 {
-    if (!any(block->Enable, block->Valid, block->Busy, block->Error))
-        return;
-    BlockCall call(*block, fb_id::MC_ReadActualTorque);
-    call.connected(block->Valid);
     block->Torque = 0;
-    block->Valid = false;
-    block->Busy = false;
-    call.run([&] { return run_read_torque(call, *block); });
+    run_block(*block, {.fb_id = fb_id::MC_ReadActualTorque, .on_disable = OnDisable::own_way},
+              run_read_torque);
 }

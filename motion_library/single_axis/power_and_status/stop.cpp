@@ -3,7 +3,7 @@
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
-#include "single_axis/moves/move_engine.h"
+#include "single_axis/moves/limits.h"
 
 #include "function_block_ids.h"
 
@@ -15,7 +15,6 @@ namespace
 
 enum State : uint8_t
 {
-    idle = 0,
     taking_axis = 1,
     sending = 2,
     stopping = 3,
@@ -27,28 +26,21 @@ using StopCall = BlockCall<MC_Stop_typ>;
 /// `MC_Reset` clears the id, but leaves the axis to the block.
 bool commands_axis(const McObj& object, const MC_Stop_typ& block)
 {
-    return object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
+    return block.Token != 0 && object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
 }
 
 Step begin(StopCall& call, MC_Stop_typ& block)
 {
-    block.AbortLatch = false;
-    if (!block.Execute)
-        return Step::wait;
-    block.ExecuteLatch = true;
-    if (!call.take_axis())
-        return Step::wait;
     const McObj& object = call.object();
     block.DriveDeceleration = to_drive_speed(object.modulo, block.Deceleration);
     CopyDecelLimit(block.AxisLatch, block.DriveDeceleration);
-    if (object.cmdFbId == fb_id::MC_Stop && block.Token != object.cmdCounter)
+    if (object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed == 0)
         return call.fail(error::movement_not_allowed);
     return call.go(taking_axis);
 }
 
 Step take_axis(StopCall& call, MC_Stop_typ& block)
 {
-    block.Busy = true;
     if (!call.ready(check::ready))
         return Step::wait;
     AxisLock lock(block.AxisLatch);
@@ -58,11 +50,7 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
     if (object.axisState < state_standstill || object.axisState == state_velocity_control ||
         object.axisStateRequest == state_velocity_control)
         return call.fail(error::movement_not_allowed);
-    object.cmdFbId = fb_id::MC_Stop;
-    object.moveFbId = fb_id::MC_Stop;
-    if (++object.cmdCounter == 0) // the token of a block that has never stopped an axis
-        ++object.cmdCounter;
-    block.Token = object.moveCounter = object.cmdCounter;
+    block.Token = seize_axis(object, fb_id::MC_Stop);
     if (object.axisState != state_error_stop)
         object.axisState = state_stopping;
     object.axisStateRequest = state_stopping;
@@ -88,7 +76,6 @@ void set_stop_configuration(McObj& object, DRX40AXIS_typ& axis, float decelerati
 
 Step send(StopCall& call, MC_Stop_typ& block)
 {
-    block.Busy = true;
     DRX40AXIS_typ& axis = call.axis();
     AxisLock lock(&axis);
     if (!lock || !LockStopConfig(&axis))
@@ -102,78 +89,74 @@ Step send(StopCall& call, MC_Stop_typ& block)
     return call.go(stopping);
 }
 
-Step watch(StopCall& call, MC_Stop_typ& block)
+bool has_lost_axis(const McObj& object, const MC_Stop_typ& block)
 {
-    block.Busy = false;
-    McObj& object = call.object();
-    const DRX40AXIS_typ& axis = call.axis();
-    if (!commands_axis(object, block) || object.axisState == state_disabled) {
-        block.AbortLatch = true;
-        if (object.axisStateRequest == state_stopping)
-            object.axisStateRequest = 0;
-        call.report(MC_TRC_FB_INFO, fb_id::MC_Power);
-        return call.go(stopped, Step::wait);
-    }
-    const bool controller_as_expected = object.poweredByLibrary != 0 || axis.controller.on == 0;
-    if (axis.movement.subject == movement::none && controller_as_expected) {
-        block.Done = true;
-        return call.go(stopped, Step::wait);
-    }
-    block.Busy = true;
-    return Step::wait;
+    return !commands_axis(object, block) || object.axisState == state_disabled;
 }
 
-/// Once lost, the axis does not come back: the tokens begin anew when an axis is switched off.
-void hold_outputs(const McObj& object, MC_Stop_typ& block)
+Step give_up(StopCall& call, MC_Stop_typ& block)
 {
-    if (block.AbortLatch || !commands_axis(object, block) || object.axisState == state_disabled)
-        block.AbortLatch = true;
-    else
-        block.Done = true;
+    AxisLock lock(block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    McObj& object = call.object();
+    release_command(object, fb_id::MC_Stop, block.Token);
+    if (object.axisStateRequest == state_stopping && object.cmdFbId != fb_id::MC_Stop)
+        object.axisStateRequest = 0;
+    if (block.State == stopping)
+        call.report(MC_TRC_FB_INFO, fb_id::MC_Power);
+    return call.go(aborted_state);
+}
+
+Step watch(StopCall& call, MC_Stop_typ& block)
+{
+    const McObj& object = call.object();
+    const DRX40AXIS_typ& axis = call.axis();
+    if (has_lost_axis(object, block))
+        return give_up(call, block);
+    const bool controller_as_expected = object.poweredByLibrary != 0 || axis.controller.on == 0;
+    if (axis.movement.subject != movement::none || !controller_as_expected)
+        return Step::wait;
+    block.Done = true;
+    return call.go(stopped, Step::wait);
 }
 
 /// The axis may move again.
-void release_axis(McObj& object, const DRX40AXIS_typ& axis, const MC_Stop_typ& block)
+void release_axis(McObj& object, const DRX40AXIS_typ& axis)
 {
-    if (object.axisState == state_stopping && !block.AbortLatch && commands_axis(object, block)) {
+    if (object.axisState == state_stopping) {
         object.axisState = state_at_rest(axis);
-        object.cmdFbId = 0;
-        object.cmdCounter = 0;
-        object.moveFbId = 0;
-        object.moveCounter = 0;
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
     }
+    object.cmdFbId = 0;
+    object.cmdCounter = 0;
+    object.moveFbId = 0;
+    object.moveCounter = 0;
     if (object.axisStateRequest == state_stopping)
         object.axisStateRequest = 0;
 }
 
 Step hold(StopCall& call, MC_Stop_typ& block)
 {
-    McObj& object = call.object();
-    if (!block.Execute) {
-        if (AxisLock lock(block.AxisLatch); lock) {
-            release_axis(object, call.axis(), block);
-            block.AbortLatch = false;
-            return call.go(idle, Step::wait);
-        }
-    }
-    hold_outputs(object, block);
-    return Step::wait;
+    if (block.Execute)
+        return has_lost_axis(call.object(), block) ? give_up(call, block) : Step::wait;
+    AxisLock lock(block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    if (commands_axis(call.object(), block))
+        release_axis(call.object(), call.axis());
+    return call.go(idle_state);
 }
 
 Step run_stop(StopCall& call, MC_Stop_typ& block)
 {
-    const bool new_edge = block.Execute && !block.ExecuteLatch;
-    if (new_edge && block.State >= taking_axis && block.State <= stopping)
-        block.State = idle;
     switch (block.State) {
-    case idle: return begin(call, block);
+    case idle_state: return begin(call, block);
     case taking_axis: return take_axis(call, block);
     case sending: return send(call, block);
     case stopping: return watch(call, block);
-    case stopped: return hold(call, block);
-    default: return call.hold_error(block.Execute);
+    default: return hold(call, block);
     }
 }
 
@@ -183,14 +166,9 @@ Step run_stop(StopCall& call, MC_Stop_typ& block)
 void MC_Stop(MC_Stop_typ* block)
 {
     using namespace motion_library;
-    if (!any(block->Execute, block->Busy, block->Done, block->CommandAborted, block->Error))
-        return;
-    StopCall call(*block, fb_id::MC_Stop);
-    call.connected(block->Busy);
-    if (!block->Execute)
-        block->ExecuteLatch = false;
-    block->Busy = false;
-    block->Done = false;
-    call.run([&] { return run_stop(call, *block); });
-    block->CommandAborted = block->AbortLatch;
+    // The block holds the axis beside `Done`, also while the drive is away.
+    const LostDrive lost_drive = block->State == stopped ? LostDrive::ignored : LostDrive::ends_block;
+    run_block(*block, {.fb_id = fb_id::MC_Stop, .lost_drive = lost_drive, .always_checked = 0}, run_stop);
+    if (block->State == stopped)
+        block->Busy = false;
 }

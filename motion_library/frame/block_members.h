@@ -1,0 +1,118 @@
+/// The names by which the frame finds the members of a block's record. A record has those that it needs. Inputs and
+/// outputs stand in the record itself; what the block keeps stands there too, or in a sub-record `Internal`.
+///
+/// | inputs and outputs                    | kept                                                              |
+/// |---------------------------------------|-------------------------------------------------------------------|
+/// | `ErrorID`, `Error`, `Busy`            | `State`, `ErrorNumber`; every record has these five               |
+/// | `Execute` or `Enable`                 | `uint8_t ExecuteLatch`; without it no edge is seen while Busy     |
+/// | `Axis` or `Slave`, or none            | `AxisLatch` or `SlaveLatch`                                       |
+/// | `Master`, `MasterParID`               | `MasterLatch`, `MasterParIDLatch`                                 |
+/// | `Done`, `CommandAborted`              | `Token` of a block that commands the axis                         |
+/// | those of `clear_status_outputs`       | `DeferredError` of a block that halts before it shows an error    |
+/// |                                       | the keys of `held_keys.h`                                         |
+#pragma once
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+/// Returns the part of a record in which the block keeps its state.
+template <class Block>
+constexpr auto& kept_of(Block& block)
+{
+    if constexpr (requires { block.Internal; })
+        return block.Internal;
+    else
+        return block;
+}
+
+// clang-format off
+template <class Block> concept HasExecute = requires(Block block) { block.Execute; };
+template <class Block> concept HasEdgeLatch = HasExecute<Block> && requires(Block block) { kept_of(block).ExecuteLatch; };
+template <class Block> concept HasSlave = requires(Block block) { block.Slave; };
+template <class Block> concept HasAxis = HasSlave<Block> || requires(Block block) { block.Axis; };
+template <class Block> concept HasMaster = requires(Block block) { block.Master; kept_of(block).MasterLatch; };
+template <class Block> concept HasMasterParId = requires(Block block) { block.MasterParID; kept_of(block).MasterParIDLatch; };
+template <class Block> concept HasToken = requires(Block block) { kept_of(block).Token; };
+template <class Block> concept HasDeferredError = requires(Block block) { kept_of(block).DeferredError; };
+// clang-format on
+
+template <class Block>
+constexpr bool trigger_of(const Block& block)
+{
+    if constexpr (HasExecute<Block>)
+        return block.Execute;
+    else
+        return block.Enable;
+}
+
+/// Returns the input that names the axis which the block works on.
+template <HasAxis Block>
+constexpr DRX40AXIS_typ* axis_input_of(const Block& block)
+{
+    if constexpr (HasSlave<Block>)
+        return block.Slave;
+    else
+        return block.Axis;
+}
+
+template <HasAxis Block>
+constexpr auto& axis_latch_of(Block& block)
+{
+    if constexpr (HasSlave<Block>)
+        return kept_of(block).SlaveLatch;
+    else
+        return kept_of(block).AxisLatch;
+}
+
+/// Clears the outputs that say what a block is doing.
+template <class Block>
+void clear_status_outputs(Block& block)
+{
+#define CLEAR(output)                                                                                        \
+    if constexpr (requires { block.output; })                                                                \
+    block.output = false
+
+    CLEAR(Valid);
+    CLEAR(Enabled);
+    CLEAR(Active);
+    CLEAR(InVelocity);
+    CLEAR(InGear);
+    CLEAR(InSync);
+    CLEAR(InCam);
+    CLEAR(InTorque);
+#undef CLEAR
+}
+
+/// One byte remembers a BOOL input and a rising edge of it that has not been served yet, so that no pulse is lost.
+namespace edge
+{
+
+inline constexpr uint8_t level = 1;
+inline constexpr uint8_t waiting = 2;
+
+/// To be called in every call of the block.
+inline void note(uint8_t& latch, bool input)
+{
+    if (!input)
+        latch &= ~level;
+    else if ((latch & level) == 0)
+        latch = level | waiting;
+}
+
+inline bool waits(uint8_t latch) { return (latch & waiting) != 0; }
+
+/// Returns whether an edge was waiting; it is served now.
+inline bool take(uint8_t& latch)
+{
+    const bool waited = waits(latch);
+    latch &= ~waiting;
+    return waited;
+}
+
+} // namespace edge
+
+} // namespace motion_library

@@ -1,0 +1,61 @@
+#include "frame/hand_over.h"
+
+namespace motion_library
+{
+
+namespace
+{
+
+uint8_t new_token(McObj& object)
+{
+    if (++object.lastToken == 0)
+        ++object.lastToken;
+    return object.lastToken;
+}
+
+} // namespace
+
+void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state)
+{
+    const bool commands = is_commanded(object, fb_id, token);
+    token = new_token(object);
+    object.moveFbId = fb_id;
+    object.moveCounter = token;
+    if (commands)
+        object.cmdCounter = token;
+    object.axisStateRequest = state;
+}
+
+bool confirm_command(McObj& object, uint16_t fb_id, uint8_t token, uint16_t state)
+{
+    if (!is_claimed(object, fb_id, token) || is_stopped(object))
+        return false;
+    object.commandFailed = 0;
+    object.axisState = state;
+    object.cmdFbId = fb_id;
+    object.cmdCounter = token;
+    return true;
+}
+
+uint8_t seize_axis(McObj& object, uint16_t fb_id)
+{
+    object.commandFailed = 0;
+    object.cmdFbId = object.moveFbId = fb_id;
+    object.cmdCounter = object.moveCounter = new_token(object);
+    return object.cmdCounter;
+}
+
+void release_command(McObj& object, uint16_t fb_id, uint8_t& token)
+{
+    if (is_commanded(object, fb_id, token)) {
+        object.cmdFbId = 0;
+        object.cmdCounter = 0;
+    }
+    if (token != 0 && object.moveFbId == fb_id && object.moveCounter == token) {
+        object.moveFbId = 0;
+        object.moveCounter = 0;
+    }
+    token = 0;
+}
+
+} // namespace motion_library

@@ -1,0 +1,49 @@
+/// How the command of an axis passes from block to block. A block *claims* the axis and gets a token; once the drive has
+/// taken its list it *confirms*, and from then on it *commands* the axis until it *releases* it or another one confirms.
+/// Whoever had the axis before sees that its token no longer counts. Token 0 owns nothing.
+///
+/// Blocks use these through `BlockCall`. The functions that write need the object lock.
+#pragma once
+
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+/// Returns whether nobody has claimed, stopped or begun to home the axis since the block's claim.
+inline bool is_claimed(const McObj& object, uint16_t fb_id, uint8_t token)
+{
+    return token != 0 && object.moveFbId == fb_id && object.moveCounter == token &&
+           object.axisState != state_homing;
+}
+
+/// Returns whether the drive carries out the block's command.
+inline bool is_commanded(const McObj& object, uint16_t fb_id, uint8_t token)
+{
+    return token != 0 && object.cmdFbId == fb_id && object.cmdCounter == token;
+}
+
+/// Returns whether the axis is in a state in which no movement starts.
+inline bool is_stopped(const McObj& object)
+{
+    const uint16_t state = object.axisState;
+    return state == state_stopping || state == state_error_stop || state == state_disabled ||
+           state == state_homing;
+}
+
+/// Claims the axis for a command that will put it into `state`. Needs the list lock too, so that no list of another block
+/// is on its way. A block that commands the axis goes on doing so with its new token.
+void claim_axis(McObj&, uint16_t fb_id, uint8_t& token, uint16_t state);
+
+/// Makes a claim the command and sets the axis state. Returns false, and changes nothing, when the claim is lost or the
+/// axis has been stopped.
+bool confirm_command(McObj&, uint16_t fb_id, uint8_t token, uint16_t state);
+
+/// Claims and commands in one step, whatever is on its way: for stopping, switching off and homing. Returns the token.
+/// Block 0 is the drive itself.
+uint8_t seize_axis(McObj&, uint16_t fb_id);
+
+/// Ends the block's claim and command, as far as it still has them, and forgets the token. The axis state stays.
+void release_command(McObj&, uint16_t fb_id, uint8_t& token);
+
+} // namespace motion_library
