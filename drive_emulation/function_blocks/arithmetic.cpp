@@ -39,14 +39,14 @@ void arith_init_fct(arith_block& block) { block.input1 = block.input2 = no_posit
 
 void show_sum(block_result& result, int32_t units, float fraction)
 {
-    result = {moved({units, 0}, fraction), static_cast<float>(units) + fraction};
+    result = {shifted({units, 0}, fraction), static_cast<float>(units) + fraction};
 }
 
 /// The whole units wrap; the f32 result does not.
 void show_product(block_result& result, const axis_position& a, const axis_position& b)
 {
-    const double of_fractions = sum_of(b) * a.fraction + static_cast<double>(a.units) * b.fraction;
-    result = {moved({a.units * b.units, 0}, of_fractions), static_cast<float>(sum_of(a) * sum_of(b))};
+    const double of_fractions = as_double(b) * a.fraction + static_cast<double>(a.units) * b.fraction;
+    result = {shifted({a.units * b.units, 0}, of_fractions), static_cast<float>(as_double(a) * as_double(b))};
 }
 
 double as_divisor(double value)
@@ -66,9 +66,11 @@ void arith_cycl_fct(arith_block& block)
     case arith_mode::subtract: show_sum(block.result, a.units - b.units, a.fraction - b.fraction); break;
     case arith_mode::multiply: show_product(block.result, a, b); break;
     case arith_mode::weighted_sum:
-        block.result.r4 = static_cast<float>(sum_of(a) * block.factor1 + sum_of(b) * block.factor2);
+        block.result.r4 = static_cast<float>(as_double(a) * block.factor1 + as_double(b) * block.factor2);
         break;
-    case arith_mode::divide: block.result.r4 = static_cast<float>(sum_of(a) / as_divisor(sum_of(b))); break;
+    case arith_mode::divide:
+        block.result.r4 = static_cast<float>(as_double(a) / as_divisor(as_double(b)));
+        break;
     }
 }
 

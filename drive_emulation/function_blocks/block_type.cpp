@@ -14,22 +14,13 @@ constinit const std::array<const fctblk_info*, function_block_types> fctblk_info
         {Type::latch, &latch_type}, {Type::eprom, &eprom_type}, {Type::camcon, &camcon_type},
         {Type::mux, &mux_type},     {Type::fifo, &fifo_type},   {Type::minmax, &minmax_type},
         {Type::bit, &bit_type},     {Type::count, &count_type}, {Type::filter, &filter_type},
+        {Type::mpgen, &mpgen_type},
     };
     std::array<const fctblk_info*, function_block_types> table{};
     for (const auto& [type, info] : types)
         table[static_cast<uint8_t>(type)] = info;
     return table;
 }();
-
-axis_position moved(const axis_position& start, double way)
-{
-    constexpr double number_range = 4294967296.0;
-    double sum = finite_or_zero(static_cast<double>(start.fraction) + way);
-    if (std::fabs(sum) >= number_range)
-        sum = std::fmod(sum, number_range);
-    const auto whole = static_cast<int64_t>(sum);
-    return {start.units + static_cast<int32_t>(whole), static_cast<float>(sum - static_cast<double>(whole))};
-}
 
 void parameter_write::store() const
 {

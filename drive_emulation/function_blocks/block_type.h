@@ -22,23 +22,17 @@ namespace drive_emulation
 /// Mode 0 of every type: the block does nothing.
 inline constexpr uint32_t block_off = 0;
 
+/// The upper limit of positions that are written as f32: 2 to the power 31.
+inline constexpr float farthest_position = 2147483648.0F;
+
 /// What an input reads until it is wired.
 inline constexpr position_source no_position{&zero_i4, &zero_r4, &zero_i4};
-
-/// Returns units and fraction of a position as one number.
-inline double sum_of(const axis_position& position)
-{
-    return position.units + static_cast<double>(position.fraction);
-}
 
 /// Returns the way between two positions, whose whole units are compared modulo 2^32.
 inline double way_between(const axis_position& from, const axis_position& to)
 {
     return (to.units - from.units) + (static_cast<double>(to.fraction) - static_cast<double>(from.fraction));
 }
-
-/// Returns the position that lies `way` from `start`, modulo 2^32. A way that is no number counts as 0.
-axis_position moved(const axis_position& start, double way);
 
 /// Returns 0 for a value that is no finite f32, which would stay in the state of a block for ever.
 inline double finite_or_zero(double value) { return std::isfinite(static_cast<float>(value)) ? value : 0; }
@@ -51,6 +45,12 @@ inline uint32_t cycles_in(uint32_t time_us)
 
 /// Returns the cycle time in seconds, for sums that must not drift.
 inline double exact_cycle_time() { return pxc.tc_cycle_time_us / 1e6; }
+
+/// Returns the speed in units/s at which a position passes half of its number range in one cycle.
+inline float highest_speed() { return farthest_position / pxc.tc_cycle_time; }
+
+/// Counts a parameter of type u8 up.
+inline void count_up(uint32_t& byte_counter) { byte_counter = (byte_counter + 1) & 0xFF; }
 
 /// Three parameters that show one result: "I4", "I4 fractional part" and "R4".
 struct block_result

@@ -38,7 +38,6 @@ enum class camcon_state : uint32_t
 constexpr uint32_t tracks = 5;
 constexpr uint32_t most_cams = 64;
 constexpr float longest_time = 10; ///< s
-constexpr float farthest_position = 2147483648.0F;
 /// Cam k, counted from 1, has its on position at place 2 k of a list and its off position behind it.
 constexpr uint32_t first_on = 2;
 
@@ -126,7 +125,7 @@ double intervals_passed(const camcon_block& block) { return within_interval(bloc
 
 void move_interval(camcon_block& block, double intervals)
 {
-    block.interval_start = moved(block.interval_start, intervals * block.interval);
+    block.interval_start = shifted(block.interval_start, intervals * block.interval);
 }
 
 void get_x_v(camcon_block& block)

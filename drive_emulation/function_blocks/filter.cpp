@@ -101,7 +101,7 @@ double band_pass_part(const filter_block& block, const axis_position& input)
 double filter_lp_hp_fct(filter_block& block, const axis_position& input)
 {
     const double part = high_pass_part(block, input);
-    block.result.show(block.mode == filter_mode::low_pass ? moved(input, -part) : moved({}, part));
+    block.result.show(block.mode == filter_mode::low_pass ? shifted(input, -part) : split_position(part));
     return part;
 }
 
@@ -115,7 +115,7 @@ double filter_dt1_fct(filter_block& block, const axis_position& input)
 double filter_bs_fct(filter_block& block, const axis_position& input)
 {
     const double part = band_pass_part(block, input);
-    block.result.show(moved(input, -part));
+    block.result.show(shifted(input, -part));
     return part;
 }
 
@@ -132,8 +132,8 @@ double filter_bs_tf_fct(filter_block& block, const axis_position& input)
 {
     const filter_state& past = block.past;
     const double output = finite_or_zero(-block.a1 * past.output[0] - block.a0 * past.output[1] +
-                                         block.b0 * sum_of(past.input[1]) + block.b1 * sum_of(past.input[0]) +
-                                         block.b2 * sum_of(input));
+                                         block.b0 * as_double(past.input[1]) +
+                                         block.b1 * as_double(past.input[0]) + block.b2 * as_double(input));
     block.result.r4 = static_cast<float>(output);
     return output;
 }

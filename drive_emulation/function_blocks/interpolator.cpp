@@ -82,7 +82,7 @@ void ipl_cycl_fct(ipl_block& block)
         block.speed = block.acceleration = 0;
     if (block.elapsed < UINT32_MAX)
         block.elapsed++;
-    block.result.show(moved(block.result.pair, block.speed));
+    block.result.show(shifted(block.result.pair, block.speed));
 }
 
 void ipl_wr_mode(ipl_write write)

@@ -78,8 +78,6 @@ void latch_init_fct(latch_block& block) { block.input = block.trigger = &zero_i4
 
 // --- The window ---
 
-void count_up(uint32_t& byte_counter) { byte_counter = (byte_counter + 1) & 0xFF; }
-
 void announce_result(latch_block& block)
 {
     block.status = 1;

@@ -45,7 +45,7 @@ void control(pid_block& block, const axis_position& input)
 {
     const double gain = block.gain;
     const double change = way_between(block.last_input, input);
-    const double p_part = finite_or_zero(gain * sum_of(input));
+    const double p_part = finite_or_zero(gain * as_double(input));
     const double dt1_part = finite_or_zero(gain * block.derivative_cycles * block.delay_rate * change +
                                            (1.0 - block.delay_rate) * block.dt1_part);
     const double limit = std::max(0.0, block.max_integral_action - std::fabs(p_part));

@@ -78,7 +78,7 @@ void show_with_offset(mux_block& block)
 
 void start_ramp(mux_block& block)
 {
-    const double offset = sum_of(block.offset);
+    const double offset = as_double(block.offset);
     const double gradient = block.ramp_gradient * exact_cycle_time();
     const uint32_t cycles = block.mode == mux_mode::ramp_by_time
                                 ? cycles_in(block.ramp_time)
@@ -101,7 +101,7 @@ void mux_cycl_fct_ramp(mux_block& block)
         start_ramp(block);
     if (block.ramp_steps > 0) {
         block.ramp_steps--;
-        block.offset = moved({}, block.ramp_step * block.ramp_steps);
+        block.offset = split_position(block.ramp_step * block.ramp_steps);
     }
     show_with_offset(block);
 }
@@ -176,7 +176,7 @@ using minmax_write = block_write<minmax_block>;
 /// A double holds the values of both kinds exactly.
 double candidate(const minmax_block& block, uint32_t k)
 {
-    const double value = sum_of(block.input[k].value());
+    const double value = as_double(block.input[k].value());
     return block.mode == minmax_mode::largest_magnitude ? std::fabs(value) : value;
 }
 
