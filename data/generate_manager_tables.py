@@ -7,7 +7,7 @@ import struct
 import sys
 from pathlib import Path
 
-from tables import read_tables, write_if_changed
+from tables import INTEGER_TYPES, read_tables, write_if_changed
 
 FUNCTION_BLOCKS = 256
 FUNCTION_BLOCK_NAME = 40
@@ -24,7 +24,8 @@ def padded(rows):
 
 
 def parameter_descriptors(tables):
-    """u16 count, {u16 parameter, u8 type, u8 length or index of the record}, then the members of the records."""
+    """u16 count, {u16 parameter, u8 type, u8 detail}, then the members of the records.
+    The detail is the length of a text, the index of a record, or 1 for an integer whose type is only assumed."""
     position = {row.key: at for at, row in enumerate(tables.parameters)}
     members = sorted({tuple(position[member] for member in record) for record in tables.records.values()})
     descriptors = []
@@ -34,6 +35,8 @@ def parameter_descriptors(tables):
             detail = row.width
         elif row.type == "record":
             detail = members.index(tuple(position[member] for member in tables.records[row.key]))
+        elif row.type in INTEGER_TYPES:
+            detail = int(row.type_fixed == "no")
         descriptors.append(struct.pack("<HBB", row.key, row.type_code, detail))
     descriptors = padded(descriptors)
     records = [struct.pack("<4H", *record, *[0] * (4 - len(record))) for record in members]

@@ -5,7 +5,7 @@ import sys
 from itertools import groupby
 from pathlib import Path
 
-from tables import read_tables, write_if_changed
+from tables import OTHER_TYPE_CODES, TYPES, read_tables, write_if_changed
 
 HEAD = """// Made by the build from data/{table}: change the table, not this file.
 #pragma once
@@ -24,6 +24,14 @@ def parameter_ids(tables):
     rows = [(row.constant, row.key) for row in tables.parameters]
     return (HEAD.format(table="parameters.tsv")
             + "/// Parameters of the drives.\nnamespace parid\n{\n" + constants("std::uint16_t", rows) + "}  // namespace parid\n")
+
+
+def parid_type(tables):
+    codes = {name: code for name, (code, _) in TYPES.items()} | OTHER_TYPE_CODES
+    return (HEAD.format(table="tables.py")
+            + "/// Type codes of parameters, as drives, the manager and the library know them; data/README.md tells what they mean.\n"
+            + "enum class parid_type : std::uint8_t\n{\n"
+            + "".join(f"    {name} = {code},\n" for name, code in codes.items()) + "};\n")
 
 
 def error_numbers(tables):
@@ -179,6 +187,7 @@ inline constexpr block_row block_rows[] = {
 HEADERS = {
     "emulated_parameters.h": emulated_parameters,
     "parameter_ids.h": parameter_ids,
+    "parid_type.h": parid_type,
     "error_numbers.h": error_numbers,
     "function_block_ids.h": function_block_ids,
     "drive_block_parameters.h": drive_block_parameters,

@@ -30,6 +30,11 @@ TYPES = {
     "block": (13, 4),
 }
 
+INTEGER_TYPES = {"byte", "i8", "i16", "i32", "u8", "u16", "u32"}
+
+# Further type codes, which no row of the tables has.
+OTHER_TYPE_CODES = {"big_block": 14, "unknown": 15, "eight_bytes": 17}
+
 # Types of the value that comes with an error.
 INFO_TYPES = {0, 2, 3, 4, 5, 6, 7, 8, 15, 16}
 INFO_IN_TYPE_OF_PARAMETER = 15

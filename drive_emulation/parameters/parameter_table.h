@@ -11,27 +11,10 @@
 #include <span>
 
 #include "parameters/parameter_message.h"
+#include "parid_type.h"
 
 namespace drive_emulation
 {
-
-/// Type codes of the shared parameter table.
-enum class parid_type : uint8_t
-{
-    none = 0,
-    byte = 1,
-    i8 = 2,
-    i16 = 3,
-    i32 = 4,
-    u8 = 5,
-    u16 = 6,
-    u32 = 7,
-    f32 = 8,
-    function = 11, ///< the row's function does everything
-    record = 12,   ///< several parameters in one
-    block = 13,    ///< data of any length, announced with it
-    eight_bytes = 17,
-};
 
 /// Bits of parid_entry::flags.
 namespace parid_flag

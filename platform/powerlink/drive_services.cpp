@@ -244,6 +244,14 @@ struct DriveServices
                 drive.block(request.par_id, index_of(drive, request, request.par_id), request.channel));
     }
 
+    /// A text is a block that always has the length of its parameter.
+    static Answer open_text(SimulatedDrive& drive, const Request& request)
+    {
+        const size_t length = drive.values_.find(request.channel, request.par_id)->size();
+        drive.block(request.par_id, 0, request.channel).resize(length);
+        return open_read(drive, request);
+    }
+
     static Answer announce(SimulatedDrive& drive, const Request& request)
     {
         return transfer(drive, request).open_write(request.par_id, request.value<uint32_t>());
@@ -332,6 +340,8 @@ struct DriveServices
         {parid::number_of_module_slots, read_slots, nullptr},
         {parid::order_text, read_order_text, nullptr},
         {parid::motor_data_hardware_information, read_motor_text, nullptr},
+        {parid::motor_order_text, open_text, announce},
+        {parid::motor_serial_number, open_text, announce},
     };
 };
 

@@ -306,7 +306,8 @@ TEST(ParameterTable, GivesItsParametersOneByOne)
 {
     TableReader table{R"(<DraxisParameters><Group Name="Motor"><Sub> <Parameter ID="976" Value="4" /> </Sub>
         <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" />
-        <Parameter ID="981" Value="1" Disabled="true" /> </Group>
+        <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Group/>
+        <!-- <Parameter ID="161" Value="1" /> --> <!-- </Group> --> <Group Name="in/>out"></Group>
         <Parameter Value='text' ID="882"></Parameter> </DraxisParameters>)"};
     const struct
     {
@@ -339,6 +340,10 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {"", 32152, 0},
         {"<Parameters></Parameters>", 32153, 0},
         {nested, 32155, 10},
+        {parameter, 32153, 0}, // cut off, wherever
+        {parameter + "<Group><Param", 32153, 0},
+        {parameter + "<!-- </DraxisParameters>", 32153, 0},
+        {parameter + R"(<Parameter ID="1" Value="1" Disab)", 32153, 0},
         {parameter + R"(<Parameter Value="1" />)", 32158, 2},
         {parameter + R"(<Parameter />)", 32158, 2},
         {parameter + R"(<Parameter ID="1" />)", 32159, 2},
@@ -354,6 +359,18 @@ TEST(ParameterTable, TellsWhatIsWrong)
         EXPECT_EQ(table.error.number, test.number);
         EXPECT_EQ(table.error.info, test.info);
     }
+}
+
+TEST(ParameterTable, CountsMoreParametersThanSixteenBitsHold)
+{
+    constexpr uint32_t count = 65537;
+    TableReader table{"<DraxisParameters>"};
+    for (uint32_t i = 0; i < count; ++i)
+        table.text += R"(<Parameter ID="1" Value=""/>)";
+    table.text += "</DraxisParameters>";
+    while (table.next() == table_reading::parameter) {}
+    EXPECT_EQ(table.error.number, 0);
+    EXPECT_EQ(table.state.count, count);
 }
 
 TEST(ParameterTable, SurvivesDamage)

@@ -195,7 +195,7 @@ TEST_F(DataObjects, OlderFileStaysUntilTheNewOneIsComplete)
 {
     const file_place place{.device = "USER", .name = "table"};
     files.write("table", "old");
-    files.write("table.new", "left by a failure");
+    files.write("table.being-written-by-the-nc-manager.tmp", "left by a failure");
 
     nc_file* file = nullptr;
     ASSERT_FALSE(nc_file_create_new_file(manager, place, file, error));

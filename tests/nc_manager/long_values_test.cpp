@@ -75,7 +75,7 @@ struct LongValues : testing::Test
             uint16_t key;
             std::memcpy(&key, &descriptors[at], sizeof key);
             if (key == name_par_id) {
-                descriptors[at + 2] = static_cast<uint8_t>(data_type::text);
+                descriptors[at + 2] = static_cast<uint8_t>(parid_type::text);
                 descriptors[at + 3] = name_length;
             }
         }

@@ -110,11 +110,11 @@ TEST_F(MessageText, WritesValuesInTheirType)
                  {other, 6, "32"}};
     char text[parameter_text_size];
     for (const auto& [error, type, expected] : cases) {
-        EXPECT_FALSE(info_value_to_text(error, data_type{type}, true, text)) << int(type);
+        EXPECT_FALSE(info_value_to_text(error, parid_type{type}, true, text)) << int(type);
         EXPECT_STREQ(text, expected) << int(type);
     }
     for (const uint8_t invalid : {1, 9, 13, 15, 17})
-        EXPECT_TRUE(info_value_to_text(negative, data_type{invalid}, true, text)) << int(invalid);
+        EXPECT_TRUE(info_value_to_text(negative, parid_type{invalid}, true, text)) << int(invalid);
 }
 
 TEST_F(MessageText, BreaksLines)

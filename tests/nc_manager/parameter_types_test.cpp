@@ -45,6 +45,34 @@ TEST_F(ParameterTypes, TextBecomesData)
     }
 }
 
+TEST_F(ParameterTypes, AnAssumedIntegerTakesOnlyWholeNumbers)
+{
+    const struct
+    {
+        const char* text;
+        Bytes data; ///< none = refused
+    } cases[] = {
+        {"7", {7, 0, 0, 0}},
+        {" 3.0 ", {3, 0, 0, 0}},
+        {"1e3", {0xE8, 0x03, 0, 0}},
+        {"0xFFFFFFFF", {0xFF, 0xFF, 0xFF, 0xFF}},
+        {"-2", {0xFE, 0xFF, 0xFF, 0xFF}},
+        {"2.9", {}},
+        {"2,9", {}},
+        {"MOTOR-A1", {}},
+        {"", {}},
+        {"nan", {}},
+        {"4294967296", {}},
+    };
+    for (const auto& c : cases) {
+        uint8_t data[8] = {};
+        uint16_t length = 0;
+        const uint16_t number = convert_text_to_wr_dat(manager, parid::motor_type, c.text, data, length);
+        EXPECT_EQ(number, c.data.empty() ? error::text_to_data_impossible : 0) << c.text;
+        EXPECT_EQ(Bytes(data, data + c.data.size()), c.data) << c.text;
+    }
+}
+
 TEST_F(ParameterTypes, DataBecomesText)
 {
     struct Case

@@ -2,6 +2,7 @@
 
 #include "core/runtime/platform_functions.h"
 #include "core/runtime/platform_modules.h"
+#include "network/drive_startup/system_module_image.h"
 
 #include "bench/controller.h"
 #include "clock_and_text.h"
@@ -24,7 +25,8 @@ struct TableEntry
     char kind;
     uint8_t reserved_14[2];
     void* address;
-    uint8_t reserved_20[10];
+    uint32_t size;
+    uint8_t reserved_24[6];
     uint8_t version, revision;
 };
 std::vector<TableEntry> old_table;
@@ -69,7 +71,8 @@ struct PlatformModules : testing::TestWithParam<bool>
         old_table.clear();
         for (const char* name : {"map1", "texts", "map2", "code"}) {
             const auto* const module = plc.modules().find(name);
-            TableEntry entry{.kind = name[0] == 'c' ? 'P' : 'F', .address = module->image};
+            TableEntry entry{
+                .kind = name[0] == 'c' ? 'P' : 'F', .address = module->image, .size = module->size};
             conv_asc2kqstr(name, entry.name);
             entry.version = name == std::string("map1") ? 0x12 : 0x52;
             entry.revision = name == std::string("map1") ? 0x34 : 0x40;
@@ -94,6 +97,21 @@ struct PlatformModules : testing::TestWithParam<bool>
     bench::Controller plc;
     HxFunct functions{};
 };
+
+/// A download that gets fewer bytes than it has asked for ends before anything is burnt.
+TEST_P(PlatformModules, AreNotReadBeyondTheirEnd)
+{
+    const auto manager = std::make_unique<global_block>();
+    manager->functions = functions;
+    system_module module{};
+    ASSERT_FALSE(open_system_module(*manager, "code", module));
+    char bytes[20] = {};
+    EXPECT_EQ(ncMoRead(*manager, module, bytes, 3, sizeof bytes), 4);
+    EXPECT_STREQ(bytes, "data");
+    EXPECT_EQ(ncMoRead(*manager, module, bytes, 8, 1), -1);
+    EXPECT_EQ(ncMoRead(*manager, module, bytes, 0xFFFFFFFF, 2), -1);
+    clear_ncsysmod_struct(*manager, module);
+}
 
 TEST_P(PlatformModules, AreFoundByNameAndByType)
 {

@@ -24,7 +24,7 @@ struct ServiceParameter : testing::Test
     struct
     {
         uint16_t count = 1;
-        par_descriptor text{long_text, data_type::text, length};
+        par_descriptor text{long_text, parid_type::text, length};
     } long_descriptors;
 
     void serve_long_text()
@@ -171,7 +171,7 @@ TEST_F(ServiceParameter, TellsTypeAndLengthAtOnce)
 {
     request.par_id = parid::controller_command;
     ASSERT_EQ(drive.act(ncSERVICE, ncINFO), action_status::accepted);
-    EXPECT_EQ(request.answer, static_cast<uint16_t>(data_type::u16));
+    EXPECT_EQ(request.answer, static_cast<uint16_t>(parid_type::u16));
     EXPECT_EQ(request.info_length, 2);
 }
 

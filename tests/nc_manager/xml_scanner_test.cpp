@@ -31,10 +31,7 @@ struct Scan
 
 TEST(XmlScanner, WalksSiblingsAndSkipsChildren)
 {
-    Scan scan(
-        "<?xml version=\"1.0\"?> <!-- <no> --> <r> <a x='1'/> <b> <c y='2' /> <d>text</d> </b> <e></e> </r>");
-    EXPECT_EQ(scan.next_element(), "no"); // comments are text like any other
-    scan = Scan("<?xml version=\"1.0\"?> <r> <a x='1'/> <b> <c y='2' /> <d>text</d> </b> <e></e> </r>");
+    Scan scan("<?xml version=\"1.0\"?> <r> <a x='1'/> <b> <c y='2' /> <d>text</d> </b> <e></e> </r>");
     EXPECT_EQ(scan.next_element(), "r");
     for (const char* name : {"a", "b", "e"}) {
         EXPECT_EQ(scan.next_element(), name);
@@ -43,6 +40,32 @@ TEST(XmlScanner, WalksSiblingsAndSkipsChildren)
     EXPECT_EQ(scan.next_element(), "");
     EXPECT_EQ(nc_xmlElClose(scan.state), 0);
     EXPECT_EQ(nc_xmlElClose(scan.state), -1);
+}
+
+TEST(XmlScanner, PassesOverCommentsAndValues)
+{
+    const struct
+    {
+        const char* name;
+        const char* document;
+    } cases[] = {
+        {"elements in comments", "<!-- <x> --><r><!-- <x y='1' /> --><a><!-- <x> --></a><b /></r>"},
+        {"closings in comments", "<r><!-- </r> --><a><!--> </a> /> --></a><b /><!----></r>"},
+        {"closings in values", R"(<r n="in/>out"><a n='</a>'><c n="'/>" m='"<x'/></a><b n="/>" /></r>)"},
+        {"quotes outside of tags", "<r>it's<a>6\"<!-- don't --></a>'<b /></r>"},
+        {"a comment in a value is none", "<r n='<!--'><a n='<!--' /><b n='-->' /></r>"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Scan scan(test.document);
+        EXPECT_EQ(scan.next_element(), "r");
+        for (const char* name : {"a", "b"}) {
+            EXPECT_EQ(scan.next_element(), name);
+            EXPECT_EQ(nc_xmlElClose(scan.state), 0);
+        }
+        EXPECT_EQ(scan.next_element(), "");
+        EXPECT_EQ(nc_xmlElClose(scan.state), 0);
+    }
 }
 
 TEST(XmlScanner, DescendsAndComesBack)
@@ -95,7 +118,7 @@ TEST(XmlScanner, ReadsAttributesWhateverTheirForm)
 
 TEST(XmlScanner, FindsTheEndOfATag)
 {
-    Scan scan("<a x='1'>text");
+    Scan scan("<a x='1>2'>text");
     scan.next_element();
     EXPECT_STREQ(nc_xmlElAct_PtrAfterLineEnd(scan.state), "text");
     scan.state.pos = scan.state.end;

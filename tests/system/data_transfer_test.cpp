@@ -370,6 +370,46 @@ TEST_F(DataTransfer, TableGoesToTheDriveAndComesBackWithItsValues)
     EXPECT_EQ(block.result_length, 0u);
 }
 
+TEST_F(DataTransfer, MotorDataKeepTheirFractionsAndTexts)
+{
+    const auto table = [](const char* current, const char* resistance, const char* order,
+                          const char* serial) {
+        return std::string(R"(<DraxisParameters><Parameter ID="57" Value=")") + current +
+               R"(" /><Parameter ID="60" Value=")" + resistance + R"(" /><Parameter ID="40" Value=")" +
+               order + R"(" /><Parameter ID="41" Value=")" + serial + R"(" /></DraxisParameters>)";
+    };
+    start();
+    nc_data_block& block = axis.data_block;
+    std::strcpy(block.name, "motor.xml");
+    std::strcpy(block.device, "USER");
+    block.target_kind = 1;
+    plc.files().write("motor.xml", table("2.9", "0.52", "MOTOR-A1", "0123456789ABCDEF"));
+    plc.files().write("motor.xml.new", "the user's next version");
+    ASSERT_EQ(transfer(axis, ncPAR_TABLE_FILE, ncDOWNLOAD), 0);
+    EXPECT_EQ(drive.get<float>(parid::motor_rated_current), 2.9f);
+    EXPECT_EQ(drive.get<float>(parid::motor_stator_resistance), 0.52f);
+    EXPECT_EQ(drive.block(parid::motor_order_text), "MOTOR-A1" + std::string(24, '\0'));
+    EXPECT_EQ(drive.block(parid::motor_serial_number), "0123456789ABCDEF");
+
+    plc.files().write("motor.xml", table("0", "0", "", ""));
+    ASSERT_EQ(transfer(axis, ncPAR_TABLE_FILE, ncUPLOAD), 0);
+    EXPECT_EQ(plc.files().read("motor.xml"),
+              table("2.9000001", "0.51999998", "MOTOR-A1", "0123456789ABCDEF"));
+    EXPECT_EQ(plc.files().read("motor.xml.new"), "the user's next version");
+
+    // The service channel reaches the texts too.
+    axis.service.par_id = parid::motor_order_text;
+    ASSERT_EQ(act(axis, ncSERVICE, ncREAD | action_flag::as_text), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return axis.service.answer != service_answer::pending; }, 1s));
+    EXPECT_STREQ(axis.service.text, "MOTOR-A1");
+
+    plc.files().write("motor.xml", R"(<DraxisParameters><Parameter ID=")" +
+                                       std::to_string(parid::motor_type) +
+                                       R"(" Value="2.9" /></DraxisParameters>)");
+    EXPECT_EQ(transfer(axis, ncPAR_TABLE_FILE, ncDOWNLOAD), error::table_id_or_type_invalid);
+    EXPECT_EQ(drive.written(parid::motor_type), 0);
+}
+
 TEST_F(DataTransfer, EmulatedDriveTakesAndGivesBlocksToo)
 {
     start();

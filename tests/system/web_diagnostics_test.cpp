@@ -185,6 +185,35 @@ TEST_F(WebDiagnostics, AnswersWhenItIsDone)
     EXPECT_EQ(error_of({request.error_answer, request.error_answer_length}), "32767");
 }
 
+TEST_F(WebDiagnostics, KeepsTheErrorAnswerOfEachAction)
+{
+    auto* const send = reinterpret_cast<web_action_function*>(
+        plc.nc(ncalloc_hvc_network_kind, ncalloc_any, ncalloc_any, NCALLOC_HVC_ACTION_FN));
+    web_request first{}, second{};
+    plc.in_cycle(2, [&] {
+        send(0, 3, &first);
+        send(0, 8, &second);
+    });
+    ASSERT_TRUE(plc.run_until([&] { return second.code != web_code::busy; }, 1s));
+    EXPECT_EQ(error_of(plc.web(5, 1)), "32759");
+    EXPECT_EQ(error_of({first.error_answer, first.error_answer_length}), "32753");
+    EXPECT_EQ(error_of({second.error_answer, second.error_answer_length}), "32744");
+}
+
+TEST_F(WebDiagnostics, CutsALongFileNameBeforeAnEntity)
+{
+    const std::string configuration = "<Trace></Trace>";
+    const std::string name = "&lt;" + std::string(72, 'x');
+    EXPECT_EQ(plc.web(6, 0,
+                      "<HVC_Motion_CreateParTraceConfig FileName='" + name +
+                          "&amp;more' KqModName='config' DataLen='15' DataAddress='" +
+                          address(configuration.data()) + "' />"),
+              "");
+    const auto* const entry = plc.modules().find("config");
+    ASSERT_NE(entry, nullptr);
+    EXPECT_EQ(value_of(static_cast<const char*>(entry->image) + sizeof(nc_module_header), "Name"), name);
+}
+
 TEST(WebDiagnosticsOfALargeMachine, AnswersWhole)
 {
     Controller plc;

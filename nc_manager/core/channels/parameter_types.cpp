@@ -4,6 +4,7 @@
 #include "error_numbers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -67,26 +68,26 @@ uint16_t descriptor_key(uint16_t par_id)
 uint16_t length_of(const par_descriptor& value)
 {
     switch (value.type) {
-    case data_type::byte:
-    case data_type::u8:
-    case data_type::i8: return 1;
-    case data_type::i16:
-    case data_type::u16: return 2;
-    case data_type::i32:
-    case data_type::u32:
-    case data_type::f32:
-    case data_type::block:
-    case data_type::big_block: return 4;
-    case data_type::time: return 5;
-    case data_type::text:
-    case data_type::function: return value.detail;
+    case parid_type::byte:
+    case parid_type::u8:
+    case parid_type::i8: return 1;
+    case parid_type::i16:
+    case parid_type::u16: return 2;
+    case parid_type::i32:
+    case parid_type::u32:
+    case parid_type::f32:
+    case parid_type::block:
+    case parid_type::big_block: return 4;
+    case parid_type::time: return 5;
+    case parid_type::text:
+    case parid_type::function: return value.detail;
     default: return 0;
     }
 }
 
 uint16_t length_of(const descriptor_table& table, const par_descriptor& value)
 {
-    if (value.type != data_type::record)
+    if (value.type != parid_type::record)
         return length_of(value);
     uint16_t sum = 0;
     table.for_each_member(value, [&](const par_descriptor& member) {
@@ -113,33 +114,53 @@ void store(uint8_t* data, T value)
 bool is_hexadecimal(const char* text) { return text[0] == '0' && (text[1] == 'x' || text[1] == 'X'); }
 
 /// Reads one number and leaves `text` behind it; false when the type cannot be written as text.
-bool text_to_number(data_type type, const char*& text, uint8_t* data)
+bool text_to_number(parid_type type, const char*& text, uint8_t* data)
 {
     char* end = nullptr;
-    if (type == data_type::f32) {
+    if (type == parid_type::f32) {
         store(data, std::strtof(text, &end));
         text = end;
         return true;
     }
-    const bool is_signed = type == data_type::i8 || type == data_type::i16 || type == data_type::i32;
+    const bool is_signed = type == parid_type::i8 || type == parid_type::i16 || type == parid_type::i32;
     const auto read = [&]() -> uint32_t {
         if (is_hexadecimal(text))
             return std::strtoul(text, &end, 16);
         return is_signed ? static_cast<uint32_t>(std::strtol(text, &end, 10)) : std::strtoul(text, &end, 10);
     };
     switch (type) {
-    case data_type::byte:
-    case data_type::u8:
-    case data_type::i8: store(data, static_cast<uint8_t>(read())); break;
-    case data_type::i16:
-    case data_type::u16: store(data, static_cast<uint16_t>(read())); break;
-    case data_type::i32:
-    case data_type::u32:
-    case data_type::block:
-    case data_type::big_block: store(data, read()); break;
+    case parid_type::byte:
+    case parid_type::u8:
+    case parid_type::i8: store(data, static_cast<uint8_t>(read())); break;
+    case parid_type::i16:
+    case parid_type::u16: store(data, static_cast<uint16_t>(read())); break;
+    case parid_type::i32:
+    case parid_type::u32:
+    case parid_type::block:
+    case parid_type::big_block: store(data, read()); break;
     default: return false;
     }
     text = end;
+    return true;
+}
+
+bool is_assumed_integer(const par_descriptor& value)
+{
+    return value.type >= parid_type::byte && value.type <= parid_type::u32 && value.detail != 0;
+}
+
+/// The drive may have a real number or a text where an integer is assumed. So the text is taken only if it is a whole
+/// number that fits into `length` bytes, with or without a sign.
+bool text_to_whole_number(const char* text, uint16_t length, uint8_t* data)
+{
+    char* end = nullptr;
+    const double number = std::strtod(text, &end);
+    const auto values = static_cast<double>(int64_t{1} << 8 * length);
+    const bool is_all_of_text = end != text && end[std::strspn(end, " \t")] == '\0';
+    if (!(is_all_of_text && number == std::floor(number) && number >= -values / 2 && number < values))
+        return false;
+    const auto whole = static_cast<int64_t>(number);
+    std::memcpy(data, &whole, length);
     return true;
 }
 
@@ -205,7 +226,7 @@ void info_par_dat(const global_block& manager, uint16_t par_id, uint16_t type_an
 {
     const par_descriptor* value = ptr_par_desc(manager, par_id);
     type_and_length[0] = value ? static_cast<uint16_t>(value->type) : no_descriptor;
-    if (!value || value->type < data_type::unknown)
+    if (!value || value->type < parid_type::unknown)
         type_and_length[1] = len_par_dat(manager, par_id);
 }
 
@@ -219,22 +240,22 @@ void copy_service_par_dat(const global_block& manager, uint16_t par_id, const vo
         std::memcpy(destination, source, length);
 }
 
-bool number_to_text(data_type type, const void* value, char* text, size_t room)
+bool number_to_text(parid_type type, const void* value, char* text, size_t room)
 {
     const auto* const data = static_cast<const uint8_t*>(value);
     const auto as_unsigned = [&](unsigned long number) { std::snprintf(text, room, "%lu", number); };
     const auto as_signed = [&](long number) { std::snprintf(text, room, "%ld", number); };
     switch (type) {
-    case data_type::byte:
-    case data_type::u8: as_unsigned(data[0]); return true;
-    case data_type::u16: as_unsigned(load<uint16_t>(data)); return true;
-    case data_type::u32:
-    case data_type::block:
-    case data_type::big_block: as_unsigned(load<uint32_t>(data)); return true;
-    case data_type::i8: as_signed(load<int8_t>(data)); return true;
-    case data_type::i16: as_signed(load<int16_t>(data)); return true;
-    case data_type::i32: as_signed(load<int32_t>(data)); return true;
-    case data_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
+    case parid_type::byte:
+    case parid_type::u8: as_unsigned(data[0]); return true;
+    case parid_type::u16: as_unsigned(load<uint16_t>(data)); return true;
+    case parid_type::u32:
+    case parid_type::block:
+    case parid_type::big_block: as_unsigned(load<uint32_t>(data)); return true;
+    case parid_type::i8: as_signed(load<int8_t>(data)); return true;
+    case parid_type::i16: as_signed(load<int16_t>(data)); return true;
+    case parid_type::i32: as_signed(load<int32_t>(data)); return true;
+    case parid_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
     default: return false;
     }
 }
@@ -252,11 +273,11 @@ uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, co
     const auto* bytes = static_cast<const uint8_t*>(data);
     bool converted = true;
     switch (value->type) {
-    case data_type::none: break;
-    case data_type::time: date_to_text(bytes, text); break;
-    case data_type::record: converted = record_to_text(table, *value, bytes, text); break;
-    case data_type::text:
-    case data_type::function:
+    case parid_type::none: break;
+    case parid_type::time: date_to_text(bytes, text); break;
+    case parid_type::record: converted = record_to_text(table, *value, bytes, text); break;
+    case parid_type::text:
+    case parid_type::function:
         if (length <= request_data_size) {
             std::memcpy(text, bytes, length);
             text[length] = '\0';
@@ -279,26 +300,27 @@ uint16_t convert_text_to_wr_dat(const global_block& manager, uint16_t par_id, co
     auto* bytes = static_cast<uint8_t*>(data);
     bool converted = true;
     switch (value->type) {
-    case data_type::none: break;
-    case data_type::record: converted = text_to_record(table, *value, text, bytes); break;
-    case data_type::text:
-    case data_type::function:
+    case parid_type::none: break;
+    case parid_type::record: converted = text_to_record(table, *value, text, bytes); break;
+    case parid_type::text:
+    case parid_type::function:
         if (length <= request_data_size) {
             std::memset(bytes, 0, length);
             std::memcpy(bytes, text, strnlen(text, length));
         }
         break;
-    default: converted = text_to_number(value->type, text, bytes);
+    default:
+        converted = is_assumed_integer(*value) ? text_to_whole_number(text, length, bytes)
+                                               : text_to_number(value->type, text, bytes);
     }
     return converted ? 0 : error::text_to_data_impossible;
 }
 
 bool parid_ok_for_NoNetTrace(const global_block& manager, uint16_t par_id)
 {
-    constexpr data_type free_of_trace{17};
     const par_descriptor* value = ptr_par_desc(manager, par_id);
-    return value && ((value->type >= data_type::byte && value->type <= data_type::f32) ||
-                     value->type == free_of_trace);
+    return value && ((value->type >= parid_type::byte && value->type <= parid_type::f32) ||
+                     value->type == parid_type::eight_bytes);
 }
 
 calendar_date unpack_date_time_t5(const void* packed)

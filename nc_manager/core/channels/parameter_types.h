@@ -3,6 +3,8 @@
 /// user's form (binary or text) and the data that travel to the drive.
 #pragma once
 
+#include "parid_type.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -11,32 +13,12 @@ namespace nc_manager
 
 struct global_block;
 
-/// Type codes of the descriptor tables.
-enum class data_type : uint8_t
-{
-    none = 0,
-    byte = 1,
-    i8 = 2,
-    i16 = 3,
-    i32 = 4,
-    u8 = 5,
-    u16 = 6,
-    u32 = 7,
-    f32 = 8,
-    time = 9,
-    text = 10,
-    function = 11, ///< parameter of a function block: a byte string of its length
-    record = 12,   ///< up to four other parameters one after the other
-    block = 13,
-    big_block = 14,
-    unknown = 15, ///< this and all above
-};
-
 struct par_descriptor
 {
     uint16_t key; ///< parameter, or error number
-    data_type type;
-    uint8_t detail; ///< length of types 10 and 11, record number of type 12
+    parid_type type;
+    uint8_t
+        detail; ///< length of a text or function, number of a record; of an integer, 1 = its type is only assumed
 };
 static_assert(sizeof(par_descriptor) == 4);
 
@@ -82,7 +64,7 @@ void copy_service_par_dat(const global_block& manager, uint16_t par_id, const vo
                           uint16_t& length);
 
 /// One number of a type that has the form of a number. False = the type has none.
-bool number_to_text(data_type type, const void* data, char* text, size_t room);
+bool number_to_text(parid_type type, const void* data, char* text, size_t room);
 
 /// `text` has room for `parameter_text_size` characters. 0 or the error number; a value that is longer than a request
 /// gives an empty text and its length.

@@ -75,6 +75,8 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
         return table_reading::error;
     };
 
+    const auto cut_off = [&] { return refuse(error::table_first_element_invalid, 0); }; // the root has no end
+
     if (!reader.open) {
         if (init_xml_drx_par(reader.text, reader.length, error, reader.scan))
             return table_reading::error;
@@ -83,10 +85,17 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
     for (;;) {
         char element[80];
         if (nc_xmlElOpenNext_GetName(reader.scan, element, sizeof element) != 0) {
+            if (reader.scan.pos == reader.scan.end)
+                return cut_off();
             if (reader.depth == 0)
                 return table_reading::end;
             nc_xmlElClose(reader.scan);
             --reader.depth;
+            continue;
+        }
+        if (std::string_view(element).ends_with(
+                '/')) { // "<Group/>": the scanner has taken its end for its name
+            --reader.scan.depth;
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {
@@ -95,12 +104,13 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
             continue;
         }
         const parameter_attributes found = read_attributes(reader);
-        const uint32_t number = reader.count + 1u;
+        const uint32_t number = reader.count + 1;
         if (!found.id)
             return refuse(error::table_id_attribute_missing, number);
         if (!found.value)
             return refuse(error::table_value_attribute_missing, number);
-        nc_xmlElClose(reader.scan);
+        if (nc_xmlElClose(reader.scan) != 0)
+            return cut_off();
         if (found.disabled)
             continue;
         ++reader.count;

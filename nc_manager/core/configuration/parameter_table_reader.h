@@ -28,7 +28,7 @@ struct drive_parameter_reader
     char value[80];
     uint32_t version_from; ///< lowest firmware version of the drive, 0 = any
     const char* value_end; ///< closing quote of the value in the text
-    uint16_t count;        ///< parameters read so far
+    uint32_t count;        ///< parameters read so far
 };
 
 /// Opens the scanner and checks the root element. True = error.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <string_view>
 
 namespace nc_manager
 {
@@ -17,6 +18,48 @@ bool closes_element(const nc_xml_scan& scan, const char* position)
 {
     return *position == '/' && ((position > scan.start && position[-1] == '<') ||
                                 (position + 1 < scan.end && position[1] == '>'));
+}
+
+bool is_quote(char character) { return character == '"' || character == '\''; }
+
+/// Returns the position behind the first `ending` from `from` on, or the end of the text.
+const char* behind(const nc_xml_scan& scan, const char* from, std::string_view ending)
+{
+    const char* const found = std::search(from, scan.end, ending.begin(), ending.end());
+    return found == scan.end ? found : found + ending.size();
+}
+
+/// Returns the position behind a character of a tag, or behind the whole value that it opens.
+const char* next_in_tag(const nc_xml_scan& scan, const char* position)
+{
+    return is_quote(*position) ? behind(scan, position + 1, {position, 1}) : position + 1;
+}
+
+enum class mark
+{
+    opening, ///< the `<` of a start tag
+    closing, ///< the `/` of "</name>" or of "/>"
+    end_of_text
+};
+
+/// Moves on to where the next element opens or closes; what stands in comments and in values doesn't count. Every
+/// function of the scanner leaves the position inside a tag.
+mark find_mark(nc_xml_scan& scan)
+{
+    constexpr std::string_view comment = "<!--";
+    bool in_tag = scan.pos != scan.start;
+    while (scan.pos < scan.end) {
+        if (closes_element(scan, scan.pos))
+            return mark::closing;
+        if (nc_xmlEleBegin(scan, scan.pos))
+            return mark::opening;
+        in_tag = in_tag && *scan.pos != '>';
+        if (std::string_view(scan.pos, scan.end).starts_with(comment))
+            scan.pos = behind(scan, scan.pos + comment.size(), "-->");
+        else
+            scan.pos = in_tag ? next_in_tag(scan, scan.pos) : scan.pos + 1;
+    }
+    return mark::end_of_text;
 }
 
 } // namespace
@@ -39,19 +82,14 @@ bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position)
 
 int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name)
 {
-    for (; scan.pos < scan.end; ++scan.pos) {
-        if (closes_element(scan, scan.pos))
-            return 0; // the position stays here: the next close must find it
-        if (!nc_xmlEleBegin(scan, scan.pos))
-            continue;
-        name = ++scan.pos;
-        scan.pos = std::find_if(name, scan.end, [](char c) { return is_blank(c) || c == '>'; });
-        if (scan.pos == scan.end)
-            return -1;
-        ++scan.depth;
-        return static_cast<int>(scan.pos - name);
-    }
-    return 0;
+    if (find_mark(scan) != mark::opening)
+        return 0; // the position stays at a closing: the next close must find it
+    name = ++scan.pos;
+    scan.pos = std::find_if(name, scan.end, [](char c) { return is_blank(c) || c == '>'; });
+    if (scan.pos == scan.end)
+        return -1;
+    ++scan.depth;
+    return static_cast<int>(scan.pos - name);
 }
 
 int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size)
@@ -93,7 +131,7 @@ int nc_xmlAttrText(nc_xml_scan& scan, const char*& value)
     if (scan.pos == scan.end)
         return -3;
     const char quote = *scan.pos;
-    if (quote != '\'' && quote != '"')
+    if (!is_quote(quote))
         return -4;
     const char* first = scan.pos + 1;
     const char* last = std::find(first, scan.end, quote);
@@ -129,16 +167,16 @@ int nc_xmlElClose(nc_xml_scan& scan)
 {
     if (scan.depth == 0)
         return -1;
-    for (scan.nest = 0; scan.pos < scan.end; ++scan.pos) {
-        if (nc_xmlEleBegin(scan, scan.pos)) {
+    scan.nest = 0;
+    for (mark found; (found = find_mark(scan)) != mark::end_of_text;) {
+        ++scan.pos;
+        if (found == mark::opening) {
             ++scan.nest;
-        } else if (closes_element(scan, scan.pos)) {
-            if (scan.nest == 0) {
-                ++scan.pos;
-                --scan.depth;
-                return 0;
-            }
+        } else if (scan.nest != 0) {
             --scan.nest;
+        } else {
+            --scan.depth;
+            return 0;
         }
     }
     return -2;
@@ -148,7 +186,9 @@ const char* nc_xmlElAct_PtrAfterLineEnd(const nc_xml_scan& scan)
 {
     if (scan.pos > scan.start && scan.pos[-1] == '>')
         return scan.pos;
-    const char* line_end = std::find(scan.pos, scan.end, '>');
+    const char* line_end = scan.pos;
+    while (line_end != scan.end && *line_end != '>')
+        line_end = next_in_tag(scan, line_end);
     return line_end == scan.end ? nullptr : line_end + 1;
 }
 

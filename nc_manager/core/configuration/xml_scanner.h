@@ -1,5 +1,5 @@
-/// Reads XML in place: nothing is copied, no tree is built, no entities are decoded. The caller knows the structure and
-/// walks it element by element:
+/// Reads XML in place: nothing is copied, no tree is built, no entities are decoded, comments are passed over. The
+/// caller knows the structure and walks it element by element:
 ///
 ///     nc_xmlMemOpen(text, length, &scan, sizeof scan);
 ///     nc_xmlElOpenNext_GetName(scan, name, sizeof name);                         // the root
@@ -48,7 +48,7 @@ int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char
 /// Skips the rest of the current element with its children: 0, -1 = no element is open, -2 = the text ends first.
 int nc_xmlElClose(nc_xml_scan& scan);
 
-/// The position behind the next `>`, or 0.
+/// Returns the position behind the `>` of the current tag, or 0.
 const char* nc_xmlElAct_PtrAfterLineEnd(const nc_xml_scan& scan);
 
 } // namespace nc_manager

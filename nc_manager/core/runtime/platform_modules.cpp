@@ -20,7 +20,8 @@ struct module_table_entry
     uint8_t kind;
     uint8_t reserved_14[2];
     void* address;
-    uint8_t reserved_20[10];
+    uint32_t size; ///< bytes
+    uint8_t reserved_24[6];
     uint8_t version;
     uint8_t revision;
 };
@@ -142,6 +143,11 @@ void get_ncmod_properties_by_handle(const HxFunct& functions, uint32_t handle, n
         read_table_entry(functions, handle, properties);
     else
         read_handle(functions, handle, properties);
+}
+
+uint32_t size_in_module_table(const nc_mod_props& properties)
+{
+    return reinterpret_cast<const module_table_entry*>(properties.handle)->size;
 }
 
 Status get_ncmod_properties_by_name(const HxFunct& functions, const char* name, nc_mod_props& properties)

@@ -27,6 +27,9 @@ inline constexpr uint16_t section_empty = 5; ///< info: section
 /// Properties of a handle (new set) or of an entry of the module table (old set).
 void get_ncmod_properties_by_handle(const HxFunct& functions, uint32_t handle, nc_mod_props& properties);
 
+/// Returns the bytes of a module that was found with the old set.
+uint32_t size_in_module_table(const nc_mod_props& properties);
+
 /// Answers the status of the look-up; whether the module exists tells `properties.address`.
 Status get_ncmod_properties_by_name(const HxFunct& functions, const char* name, nc_mod_props& properties);
 

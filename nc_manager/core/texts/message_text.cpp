@@ -18,8 +18,8 @@ constexpr uint16_t shortest_buffer = 40;
 constexpr uint16_t shortest_line = 4;
 
 // Types of an error's information that are no types of parameters.
-constexpr data_type as_parameter{15}; ///< that of the record's parameter
-constexpr data_type parameter_number{16};
+constexpr parid_type as_parameter{15}; ///< that of the record's parameter
+constexpr parid_type parameter_number{16};
 
 constexpr const char* number_unknown = " (parameter id not found)";
 constexpr const char* type_invalid = "??? (invalid data type)";
@@ -39,19 +39,19 @@ __attribute__((format(printf, 2, 3))) void tell_reason(nc_msg_text_req& request,
 /// The additional information of an error, ready to be written.
 struct error_information
 {
-    data_type type;
+    parid_type type;
     bool known; ///< false: the parameter that gives the type is unknown
     bool valid; ///< the type has a text form
     char value[parameter_text_size];
 };
 
-error_information information_of(const global_block& manager, const nc_err_rec& record, data_type type)
+error_information information_of(const global_block& manager, const nc_err_rec& record, parid_type type)
 {
     error_information information{.type = type, .known = true, .valid = true, .value = {}};
     if (type == as_parameter) {
         const par_descriptor* const parameter = ptr_par_desc(manager, record.par_id);
         information.known = parameter != nullptr;
-        type = parameter ? parameter->type : data_type::none;
+        type = parameter ? parameter->type : parid_type::none;
     }
     information.valid = !info_value_to_text(record, type, true, information.value);
     return information;
@@ -135,7 +135,7 @@ uint16_t write_all(const global_block& manager, const etx_ele& element, const nc
 uint16_t write_value_only(const error_information& information, writer& out)
 {
     out.write("Info: ");
-    if (information.type == data_type::none) {
+    if (information.type == parid_type::none) {
         out.write("Not existing for this number");
         return text_status::done;
     }
@@ -159,17 +159,17 @@ const char* error_of_form(const nc_msg_text_req& request)
 
 } // namespace
 
-bool info_value_to_text(const nc_err_rec& record, data_type type, bool block_names,
+bool info_value_to_text(const nc_err_rec& record, parid_type type, bool block_names,
                         char (&text)[parameter_text_size])
 {
     text[0] = '\0';
-    if (type == data_type::none)
+    if (type == parid_type::none)
         return false;
     if (type == parameter_number)
-        type = data_type::u16;
-    if (type < data_type::i8 || type > data_type::f32)
+        type = parid_type::u16;
+    if (type < parid_type::i8 || type > parid_type::f32)
         return true;
-    if (block_names && type == data_type::u16 && is_block_error(record.number)) {
+    if (block_names && type == parid_type::u16 && is_block_error(record.number)) {
         if (const mc_fb_info_rec* const block = ptr_mc_fb_info_rec(record.info)) {
             std::snprintf(text, sizeof text, "%.*s", static_cast<int>(sizeof block->name), block->name);
             return false;

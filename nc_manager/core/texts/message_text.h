@@ -22,7 +22,7 @@ void post_message_text(const global_block& manager, nc_msg_text_req& request, nc
 void message_text_export(MC_NC_LIST* manager, nc_msg_text_req* request, uint16_t mode);
 
 /// The value of an error's information as text. True = the type has no text form.
-bool info_value_to_text(const nc_err_rec& record, data_type type, bool block_names,
+bool info_value_to_text(const nc_err_rec& record, parid_type type, bool block_names,
                         char (&text)[parameter_text_size]);
 
 } // namespace nc_manager

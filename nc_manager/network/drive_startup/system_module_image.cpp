@@ -7,6 +7,7 @@
 #include "error_numbers.h"
 #include "parameter_ids.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace nc_manager
@@ -193,8 +194,12 @@ int32_t ncMoRead(const global_block& manager, const system_module& module, void*
         return -1;
     if (module.attached)
         return manager.functions.moReadS(module.properties.handle, buffer, offset, length);
-    std::memcpy(buffer, static_cast<const uint8_t*>(module.properties.address) + offset, length);
-    return length;
+    const uint32_t size = size_in_module_table(module.properties);
+    if (offset > size)
+        return -1;
+    const uint32_t count = std::min(length, size - offset);
+    std::memcpy(buffer, static_cast<const uint8_t*>(module.properties.address) + offset, count);
+    return static_cast<int32_t>(count);
 }
 
 void clear_ncsysmod_struct(const global_block& manager, system_module& module)

@@ -51,7 +51,7 @@ bool open_system_module(const global_block& manager, const char* name, system_mo
 /// Reads the descriptions of the images.
 void init_ncsysmod(global_block& manager, system_module& module);
 
-/// Answers the number of bytes read, -1 without a module.
+/// Returns the number of bytes read, fewer at the end of the module; -1 behind it and without a module.
 int32_t ncMoRead(const global_block& manager, const system_module& module, void* buffer, uint32_t offset,
                  uint32_t length);
 

@@ -16,7 +16,7 @@ namespace nc_manager
 namespace
 {
 
-bool has_type(const global_block& manager, uint16_t par_id, data_type type)
+bool has_type(const global_block& manager, uint16_t par_id, parid_type type)
 {
     const par_descriptor* const descriptor = ptr_par_desc(manager, par_id);
     return descriptor != nullptr && descriptor->type == type;
@@ -24,7 +24,7 @@ bool has_type(const global_block& manager, uint16_t par_id, data_type type)
 
 bool is_index(const global_block& manager, uint16_t par_id)
 {
-    return par_id == 0 || has_type(manager, par_id, data_type::u16);
+    return par_id == 0 || has_type(manager, par_id, parid_type::u16);
 }
 
 uint8_t module_type_of(const nc_data_block& block)
@@ -174,8 +174,8 @@ bool datblock_axstruct_parameter_ok(const global_block& manager, const nc_data_b
         return false;
     };
     const bool is_cam = block.block_par_id == parid::cam_data;
-    if (!has_type(manager, block.block_par_id, data_type::block) &&
-        !has_type(manager, block.block_par_id, data_type::big_block))
+    if (!has_type(manager, block.block_par_id, parid_type::block) &&
+        !has_type(manager, block.block_par_id, parid_type::big_block))
         return refuse(error::block_parameter_id_invalid);
     if (!is_index(manager, block.index1_par_id) ||
         (is_cam && block.index1_par_id != parid::automat_cam_data_index))

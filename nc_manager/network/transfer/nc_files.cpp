@@ -30,7 +30,8 @@ struct nc_file
 namespace
 {
 
-constexpr const char* temporary_extension = ".new";
+/// Longer than the 32 characters that a user can give as a name, so no file of his is ever taken for a temporary one.
+constexpr char temporary_extension[] = ".being-written-by-the-nc-manager.tmp";
 
 /// Calls a file function until it has ended and answers its status.
 template <typename Call>
@@ -50,7 +51,7 @@ bool is_empty(const char* text) { return text == nullptr || text[0] == '\0'; }
 /// Name under which the new file is written while the older one still has its own.
 struct temporary_name
 {
-    char text[sizeof nc_file::name + sizeof ".new"];
+    char text[sizeof nc_file::name + sizeof temporary_extension];
 
     explicit temporary_name(const nc_file& file)
     {

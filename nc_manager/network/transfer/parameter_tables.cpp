@@ -105,17 +105,30 @@ public:
     TableText(const TableText&) = delete;
     TableText& operator=(const TableText&) = delete;
 
-    bool allocate(uint32_t size) { return KqmAllocModuleMemory(size, user_module_memory, &text_) != 0; }
+    /// True = failed.
+    bool allocate(uint32_t size)
+    {
+        size_ = size;
+        return KqmAllocModuleMemory(size, user_module_memory, &text_) != 0;
+    }
+    /// A piece for which there is no room is left out; `overflowed` tells it.
     void append(const char* from, const char* to)
     {
-        std::memcpy(static_cast<char*>(text_) + length_, from, static_cast<size_t>(to - from));
-        length_ += static_cast<uint32_t>(to - from);
+        const auto count = static_cast<uint32_t>(to - from);
+        overflowed_ = overflowed_ || count > size_ - length_;
+        if (overflowed_)
+            return;
+        std::memcpy(static_cast<char*>(text_) + length_, from, count);
+        length_ += count;
     }
+    bool overflowed() const { return overflowed_; }
     data_piece content() const { return {text_, length_}; }
 
 private:
     void* text_ = nullptr;
+    uint32_t size_ = 0;
     uint32_t length_ = 0;
+    bool overflowed_ = false;
 };
 
 /// The text without the zeros that fill up a data module.
@@ -129,7 +142,7 @@ uint32_t text_length(const object_data& table)
 
 /// True = the table cannot be read.
 bool count_parameters(const module_request& request, const object_data& table, uint32_t length,
-                      uint16_t& count)
+                      uint32_t& count)
 {
     drive_parameter_reader reader = reader_of(table.data, length);
     for (;;) {
@@ -162,7 +175,7 @@ bool replace_values(const module_request& request, const object_data& table, uin
         copied = parameters.value_end();
     }
     result.append(copied, end);
-    return false;
+    return result.overflowed() && request.refuse(error::data_module_memory_failed, length);
 }
 
 bool store(const module_request& request, const table_target& target, data_piece text, stored_table& stored)
@@ -226,7 +239,7 @@ bool read_requested_table(const module_request& request, const ParDataObjRequest
     return false;
 }
 
-void report(nc_data_block& block, uint16_t parameters, uint32_t ident, const void* data)
+void report(nc_data_block& block, uint32_t parameters, uint32_t ident, const void* data)
 {
     block.module_ident = ident;
     block.module_data = const_cast<void*>(data);
@@ -241,7 +254,7 @@ bool download_described_table(const module_request& request, nc_data_block& bloc
         return request.refuse(error::block_module_name_missing);
     if (table_source(block).read(request, table))
         return true;
-    const uint16_t count = rzt_cmd_xml_drx_par_download_execute(request, table, library_caller);
+    const uint32_t count = rzt_cmd_xml_drx_par_download_execute(request, table, library_caller);
     if (request.error.number != 0)
         return true;
     report(block, count, table.ident, table.file ? nullptr : table.data);
@@ -277,7 +290,7 @@ bool upload_table(const module_request& request, const table_source& source, boo
 
 } // namespace
 
-uint16_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, const object_data& table,
+uint32_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, const object_data& table,
                                               bool library_caller)
 {
     drive_requests requests(request.node, request.requester, request.error);

@@ -20,13 +20,13 @@ struct table_target
 
 struct stored_table
 {
-    uint16_t parameters; ///< number of them in the table
+    uint32_t parameters; ///< number of them in the table
     uint32_t ident;      ///< of the data module
     void* data;          ///< likewise
 };
 
 /// Sends all parameters. Answers their number; 0 = none or an error.
-uint16_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, const object_data& table,
+uint32_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, const object_data& table,
                                               bool library_caller);
 
 /// Stores the table with the drive's values. True = failed.

@@ -47,7 +47,7 @@ public:
     const char* value_start() const;
     const char* value_end() const { return reader_.value_end; }
     /// All parameters of the table so far.
-    uint16_t count() const { return reader_.count; }
+    uint32_t count() const { return reader_.count; }
 
 private:
     const global_block& manager_;

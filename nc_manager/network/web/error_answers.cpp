@@ -131,9 +131,11 @@ void create_error_answer(global_block& manager, web_state& web, const nc_err_rec
     xml.add("<HVC_Motion_ErrorList Name=\"\"> ");
     HvcMotion_CreateXmlErrorRecord(xml, manager, now(manager, error), texts, "");
     xml.add(" </HVC_Motion_ErrorList>");
-    release(web.error_answer);
-    xml.finish(web.error_answer);
-    answer = web.error_answer;
+    const uint32_t number = action & ~only_release;
+    answer_text& kept = web.error_answer[number <= last_web_action ? number : 0];
+    release(kept);
+    xml.finish(kept);
+    answer = kept;
 }
 
 } // namespace nc_manager

@@ -19,7 +19,7 @@ void HvcMotion_CreateXmlErrorRecord(XmlText& xml, const global_block& manager, c
 /// Errors of one object, the newest first.
 void HvcMotion_CreateXmlErrorList(XmlText& xml, global_block& manager, const nc_depl_rec& deployed);
 
-/// The answer to a request that has failed.
+/// The answer to a request that has failed. It stays until the same action fails again.
 void create_error_answer(global_block& manager, web_state& web, const nc_err_rec& error, uint32_t action,
                          answer_text& answer);
 

@@ -49,6 +49,15 @@ struct configuration_request
     uint32_t address = 0;
 };
 
+/// A name that fills its room may have been cut inside an entity such as "&amp;"; it then ends before that.
+template <size_t Size>
+void drop_cut_entity(char (&name)[Size])
+{
+    char* const entity = std::strrchr(name, '&');
+    if (std::strlen(name) == Size - 1 && entity != nullptr && std::strchr(entity, ';') == nullptr)
+        *entity = '\0';
+}
+
 /// True = refused.
 bool read_request(web_call& call, configuration_request& request)
 {
@@ -59,6 +68,7 @@ bool read_request(web_call& call, configuration_request& request)
                            {"KqModName", request.module, sizeof request.module},
                            {.name = "DataLen", .number = &request.length},
                            {.name = "DataAddress", .number = &request.address}});
+    drop_cut_entity(request.file_name);
     if (request.file_name[0] == '\0')
         call.refuse(error::web_file_name_missing);
     else if (check_module_name(call, request.module))

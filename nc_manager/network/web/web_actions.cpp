@@ -15,8 +15,6 @@ namespace nc_manager
 namespace
 {
 
-constexpr uint32_t only_release = 0x80000000;
-
 /// When the manager ends, the platform wants to know.
 void define_exit_function(web_call& call, XmlText&)
 {
@@ -65,6 +63,7 @@ constexpr action_row actions[] = {
     {11, HvcMotionAction_CreateNcObjList, &web_state::object_list, nullptr, true},
     {12, HvcMotionAction_GetBasicInfo, &web_state::basic_information, nullptr, true},
 };
+static_assert(std::size(actions) == last_web_action);
 
 /// 0 = there is no object with this ident.
 listed_object* HvcMotion_NcObjIdent_of_Axis(web_state& web, uint32_t ident)

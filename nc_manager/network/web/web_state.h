@@ -12,6 +12,10 @@
 namespace nc_manager
 {
 
+inline constexpr uint32_t last_web_action = 12;
+/// Added to the number of an action: its last answer is given back, nothing else is done.
+inline constexpr uint32_t only_release = 0x80000000;
+
 /// An axis or virtual axis. Its address is the ident under which clients know it, so it stays where it is.
 struct listed_object
 {
@@ -40,7 +44,7 @@ struct web_state
     answer_text error_lists;
     answer_text trace_information;
     answer_text basic_information;
-    answer_text error_answer;
+    answer_text error_answer[last_web_action + 1]; ///< by action; [0] for those that don't exist
 
     // The diagnostics' own trace.
     nc_object trace_object;
