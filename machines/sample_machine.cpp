@@ -140,6 +140,15 @@ void show(const DRX40AXIS_typ& axis, const Shuttle& shuttle, Usec now)
     std::fflush(stdout);
 }
 
+/// The data server ends in its first step when it cannot listen.
+void tell_if_data_server_has_ended(Controller& plc)
+{
+    constexpr uint32_t server_ended_event = 0xC09003F2;
+    plc.run(20ms);
+    if (plc.event_log("$hxlogconn").has(server_ended_event))
+        std::puts("Display clients are not served: TCP port 4213 is not free. Does another machine run?");
+}
+
 } // namespace
 
 int main()
@@ -156,6 +165,7 @@ int main()
 
     std::puts("The sample machine starts. Ctrl-C stops it.");
     plc.start();
+    tell_if_data_server_has_ended(plc);
     {
         const AxisObject object(
             plc, "gAxis1",

@@ -81,6 +81,7 @@ Controller::Controller(Settings settings) : settings_(std::move(settings))
                                                                       : uint32_t(tolerance->second.count()));
     }
     set_calendar_start(settings_.start);
+    set_time_offset(settings_.time_offset);
     renew_system_globals(settings_.version, settings_.target_kind, settings_.service_mode);
     start_watchdog();
 }

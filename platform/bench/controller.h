@@ -51,6 +51,7 @@ struct Settings
     std::map<int, Usec> cycles = {{1, 1ms}, {2, 2ms}, {3, 10ms}, {4, 100ms}}; ///< by task class
     std::map<int, Usec> tolerance = {};
     CalendarTime start = {2026, 3, 1, 0, 14, 25, 30, 70, 0};
+    int16_t time_offset = 0;               ///< local time minus UTC, minutes
     std::vector<int> phase_one_order = {}; ///< places of the loaded modules, from 0; those left out follow
     bool host_network = false;             ///< its servers are reached from outside, for paced runs
     uint16_t port_offset = 0;              ///< added to each TCP port that is opened on the host

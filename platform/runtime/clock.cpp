@@ -16,6 +16,7 @@ constexpr uint32_t seconds_a_day = 86'400;
 constexpr uint64_t second = 1'000'000; ///< µs
 
 uint64_t calendar_start = 0; ///< µs since 1970 at run time 0
+int16_t time_offset = 0;     ///< minutes
 
 /// Days from 1970-01-01 to a date. Years begin in March here, so that the leap day is the last of its year.
 int64_t days_of(int64_t year, int64_t month, int64_t day)
@@ -74,6 +75,8 @@ void set_calendar_start(const CalendarTime& start)
     calendar_start = seconds_of(start) * second + start.millisecond * 1000u + start.microsecond;
 }
 
+void set_time_offset(int16_t minutes) { time_offset = minutes; }
+
 CalendarTime calendar_now() { return calendar_of(calendar_start + kernel.now()); }
 
 } // namespace platform
@@ -104,7 +107,7 @@ uint32_t clock_ms()
 int16_t GetTimeOffset()
 {
     PLATFORM_CALL(GetTimeOffset);
-    return 0;
+    return time_offset;
 }
 
 uint32_t siosGetTimeStamp()

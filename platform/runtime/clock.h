@@ -17,6 +17,9 @@ inline constexpr uint32_t system_tick = 400;
 /// Sets what the calendar shows at run time 0.
 void set_calendar_start(const CalendarTime& start);
 
+/// Sets what `GetTimeOffset` returns; the calendar itself does not change.
+void set_time_offset(int16_t minutes);
+
 /// What it shows now. Looking does not move the clock.
 CalendarTime calendar_now();
 

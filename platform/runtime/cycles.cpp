@@ -184,9 +184,12 @@ bool TaskClasses::end_program(uint32_t id)
 
 int TaskClasses::class_of_program(uint32_t id) const
 {
-    for (const ProgramInfo& program : programs())
-        if (program.id == id)
-            return program.task_class;
+    // Asked in cycles, at every NC action: no list of the programs is made for it.
+    for (int number = 1; number <= highest; ++number)
+        for (const auto& stage : classes_[number].stages)
+            for (const auto& program : stage)
+                if (program->id == id && !program->ended)
+                    return number;
     return 0;
 }
 

@@ -63,6 +63,8 @@ int32_t EventLog::enter(EventRecord record)
     record.id = ++last_id_;
     record.seconds = DTStructure_TO_DT(&now);
     record.nanoseconds = now.millisecond * 1'000'000u + now.microsecond * 1'000u;
+    if (records_.size() == capacity)
+        records_.erase(records_.begin());
     records_.push_back(std::move(record));
     return last_id_;
 }

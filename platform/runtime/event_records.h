@@ -29,6 +29,9 @@ struct EventRecord
 class EventLog
 {
 public:
+    /// A log is a ring: the oldest record gives way to a new one.
+    static constexpr size_t capacity = 1000;
+
     explicit EventLog(std::string name) : name_(std::move(name)) {}
 
     const std::string& name() const { return name_; }

@@ -16,7 +16,8 @@ namespace
 struct EventText
 {
     uint32_t id;
-    const char* text; ///< %1, %2, ... = the attached values
+    const char*
+        text; ///< %1, %2, ... = the attached values; most events have a status, a cause or "-" as their first
 };
 
 constexpr EventText event_texts[] = {
@@ -25,27 +26,27 @@ constexpr EventText event_texts[] = {
     {0x4090040F, "Version of package %1: %2"},
     {0x40900410, "Version of package %1: %2"},
     {0x80900415, "Assertion failed: %1"},
-    {0xC09003E9, "Service '%1' is missing"},
-    {0xC09003F1, "Registry '%1' could not be created"},
+    {0xC09003E9, "Service '%2' is missing"},
+    {0xC09003F1, "Registry '%2' could not be created"},
     {0xC09003F2, "Server ended"},
     {0xC09003F3, "Component could not be attached: status %1, child '%2', parent '%3'"},
     {0xC09003F5, "Connection could not be removed: status %1"},
-    {0xC09003F7, "Name '%1' is already in use in '%2'"},
+    {0xC09003F7, "Name '%2' is already in use in '%3'"},
     {0xC09003FA, "Faceplate was refused"},
-    {0xC09003FB, "Wrong revision of a table: expected %1, found %2"},
+    {0xC09003FB, "Wrong revision of a table: expected %2, found %3"},
     {0xC0900414, "Out of memory"},
     {0xC09005E6, "Directory could not be read: status %1, device '%2'"},
-    {0xC090060A, "Element '%1' was skipped"},
+    {0xC090060A, "Element '%2' was skipped"},
     {0xC0900636, "Property is incomplete"},
-    {0xC0900637, "Data type '%1' is unknown"},
-    {0xC0900638, "Element '%1' is unknown"},
+    {0xC0900637, "Data type '%2' is unknown"},
+    {0xC0900638, "Element '%2' is unknown"},
     {0xC0900641, "Name of a variable is missing: status %1"},
     {0xC0910005, "Link is no registry"},
     {0xC0910100, "Component could not be linked: status %1, child '%2', parent '%3'"},
     {0xC0910101, "File could not be read: status %1, file '%2', device '%3'"},
-    {0xC0910107, "Error in the filter: %1"},
-    {0xC0910A00, "Error of a client"},
-    {0xC0910A04, "Object '%1' is not active"},
+    {0xC0910107, "Error in the filter: %2"},
+    {0xC0910A00, "Error of a client: code %2, '%3'"},
+    {0xC0910A04, "Object '%2' is not active"},
 };
 
 std::string fill_in(const char* text, const std::vector<std::string>& values)

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -43,8 +44,12 @@ HostSockets::~HostSockets()
 
 int HostSockets::keep(int fd)
 {
-    if (fd >= 0)
+    if (fd >= 0) {
         open_.insert(fd);
+        // Else the host holds a short answer back until the one before it has been acknowledged, some 40 ms.
+        const int on = 1;
+        ::setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
     return answer(fd);
 }
 

@@ -52,6 +52,8 @@ std::string Logbook::text() const
 
 void Logbook::enter(uint32_t number, uint32_t info, uint16_t severity, const char* text)
 {
+    if (entries_.size() == capacity)
+        entries_.erase(entries_.begin());
     entries_.push_back(
         {run_time_usec(), current_task_name(), number, info, severity, text != nullptr ? text : ""});
     if (watcher_)

@@ -25,6 +25,9 @@ struct LogEntry
 class Logbook
 {
 public:
+    /// The logbook is a ring: the oldest entry gives way to a new one.
+    static constexpr size_t capacity = 1000;
+
     const std::vector<LogEntry>& entries() const { return entries_; }
     bool has(uint32_t number) const;
     bool has(uint32_t number, uint32_t info, const std::string& text) const;

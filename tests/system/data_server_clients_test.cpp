@@ -2,6 +2,7 @@
 
 #include "data_server.h"
 #include "runtime/memory_blocks.h"
+#include "sockets.h"
 
 #include <random>
 
@@ -152,6 +153,21 @@ TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
         answers += std::count(received.begin(), received.end(), '~');
     }
     EXPECT_EQ(answers, 6000);
+}
+
+TEST_F(DataServerClients, MaySendMoreInARowThanOneMessageMayHave)
+{
+    ViewClient greedy = subscriber();
+    const std::string padded = std::string(7001, ' ') + get;
+    std::string many;
+    for (int i = 0; i < 320; ++i)
+        many += padded;
+    greedy.send(many);
+    plc.run(3s);
+    const std::string received = greedy.received();
+    EXPECT_EQ(std::count(received.begin(), received.end(), '~'), 2 * 320);
+    EXPECT_EQ(received.find("error"), received.npos);
+    EXPECT_TRUE(greedy->open());
 }
 
 TEST_F(DataServerClients, LoseAllThatFollowsAnErrorHoweverMuchItIs)
@@ -345,6 +361,20 @@ TEST(DataServerSetUp, LogsOnceThatItCannotServe)
     ASSERT_EQ(records.size(), 1u);
     EXPECT_EQ(records[0].event_id, 0xC09003F2);
     EXPECT_EQ(records[0].entered_by, "vortaServer");
+}
+
+TEST(DataServerSetUp, DoesNotListenWhenItsPortIsTaken)
+{
+    Controller plc;
+    const uint8_t address[16] = {0, 2, 4213 >> 8, 4213 & 0xFF, 127, 0, 0, 1};
+    const int other = hxsocket(2, 1, 6);
+    ASSERT_EQ(hxbind(other, address, sizeof address), 0);
+    plc.load({"VtServer"});
+    plc.start();
+    plc.run(1s);
+    EXPECT_EQ(plc.calls_of("hxlisten"), 0);
+    EXPECT_EQ(plc.event_log("$hxlogconn").text(), "C09003F2 by vortaServer: -\n");
+    hxclose(other);
 }
 
 TEST(DataServerInServiceMode, DoesNothing)

@@ -178,6 +178,7 @@ TEST_F(DataServer, WaitsForComponentsAndServesThemAgain)
     const auto& event = plc.event_log("$hxlogconn").records().back();
     EXPECT_EQ(event.event_id, 0xC0910A04);
     EXPECT_EQ(event.values, (std::vector<std::string>{"-", "Late"}));
+    EXPECT_STREQ(event.binary.c_str(), "Object 'Late' is not active");
 
     int value = 5;
     ViewObject late(plc, "Late");
@@ -346,6 +347,18 @@ TEST_F(DataServer, PublishesUnitsAndTextsWhenTheyChange)
               success(3) +
                   update(6, "Press1", "Alone",
                          R"(,"data":{"id":"Gap","unit":"MMT","value":1.000000000000001},"response":"Diff")"));
+}
+
+struct DataServerInAnotherZone : DataServerTest
+{
+    DataServerInAnotherZone() : DataServerTest({.time_offset = -90}) {}
+};
+
+TEST_F(DataServerInAnotherZone, ShowsLocalTimes)
+{
+    press->getter("Since", [](IDataSet& out) { out.dateTime(86400, 0, IDataSet::DateTimeType::UtcToLocal); });
+    const std::string answer = subscriber().ask(write("Press1", "Get", "Since"));
+    EXPECT_NE(answer.find("1970-01-01T22:30:00.000-01:30"), answer.npos) << answer;
 }
 
 TEST_F(DataServer, NeedsTheDisplayServiceForEveryRequest)

@@ -145,6 +145,20 @@ TEST(DiffWriter, SendsArraysWhole)
     });
 }
 
+TEST(DiffWriter, ForgetsMembersThatAnElementNoLongerHas)
+{
+    const Write first = all({{"id", value(1)}, {"acknowledged", value(true)}}), second = in("id", value(2));
+    expect_passes({
+        {elements({first, second}), R"([{"id":1,"acknowledged":true},{"id":2}])"},
+        {elements({second}), R"([{"id":2}])"},
+        {elements({all({{"new", first}, {"id", value(2)}})}),
+         R"([{"new":{"id":1,"acknowledged":true},"id":2}])"},
+        {elements({all({{"id", value(2)}, {"new", first}})}), ""}, // the order is no change
+        {elements({all({{"id", value(2)}, {"new", in("id", value(1))}})}), R"([{"id":2,"new":{"id":1}}])"},
+        {elements({all({})}), "[{}]"},
+    });
+}
+
 TEST(DiffWriter, ComparesDatesAsTheyAreGiven)
 {
     using Type = IDataSet::DateTimeType;

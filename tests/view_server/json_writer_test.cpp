@@ -135,6 +135,12 @@ TEST(JsonWriter, ShowsTextsInTheLanguageOfTheClient)
     plc.framework().remove("vorta.Com.Text");
     EXPECT_EQ(written([&](IDataSet& out) { out.setValidator(validator).formatText("x"); }), "null~");
     EXPECT_EQ(validator.heard, "2None 2Title 3x ");
+
+    JsonOutput output;
+    output.writer.setValidator(validator).value(1);
+    output.writer.newStream(false);
+    output.writer.formatText("of the next getter");
+    EXPECT_EQ(validator.heard, "2None 2Title 3x ");
 }
 
 TEST(JsonWriter, ShowsDatesWithTheirZone)

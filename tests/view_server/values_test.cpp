@@ -6,6 +6,7 @@
 #include "json/json_parser.h"
 
 #include <cmath>
+#include <ctime>
 #include <gtest/gtest.h>
 
 using namespace vorta::View;
@@ -181,6 +182,37 @@ TEST(ParsedMessage, IsExactlyOneObjectOfLimitedDepth)
     }
 }
 
+TEST(ParsedMessage, ReadsNumbersOfAnyFormExactly)
+{
+    const std::pair<std::string, std::string> cases[] = {
+        {"-2147483648", "-2147483648"},
+        {"4294967295", "4294967295u"},
+        {"-0", "0"},
+        {"4294967296", "no scalar"},
+        {"18446744073709551615", "no scalar"},
+        {"100000000000000000000", "100000000000000000000.0"},
+        {"5.0", "5.0"},
+        {"0.1", "0.1"},
+        {"1E2", "100.0"},
+        {"1.7976931348623157e308", "1.7976931348623157e308"},
+        {"5e-324", "5e-324"},
+        {"0e38", "0.0"},
+        {"1e-324", "0.0"},
+        {"1e-99999999999", "0.0"},
+        {"0." + std::string(348, '0') + "1", "0.0"},
+        {"1.8e308", "refused"},
+        {"-1e999", "refused"},
+        {"0x10", "refused"},
+    };
+    ParserRoom room;
+    for (const auto& [number, expected] : cases) {
+        std::string text = "{\"a\":" + number + ",\"b\":1}";
+        const ParsedMessage message(text.data(), room);
+        const auto value = message.object() ? scalarOf(member(*message.object(), "a")) : std::nullopt;
+        EXPECT_EQ(!message.object() ? "refused" : value ? shown(*value) : "no scalar", expected) << number;
+    }
+}
+
 TEST(ParameterList, KeepsItsTexts)
 {
     ParameterList copy;
@@ -214,4 +246,20 @@ TEST(ParameterList, IsEqualInAnyOrder)
     EXPECT_FALSE(list({{"a", 1}}) == list({{"b", 1}}));
     EXPECT_FALSE(list({{"a", 1}}) == list({{"a", 1}, {"b", 1}}));
     EXPECT_FALSE(list({{"a", NAN}}) == list({{"a", NAN}}));
+    EXPECT_EQ(list({{"a", 1}, {"a", 2}}), list({{"a", 1}, {"a", 2}}));
+    EXPECT_EQ(list({{"a", 1}, {"b", 2}, {"a", 1}}), list({{"b", 2}, {"a", 1}, {"a", 1}}));
+    EXPECT_FALSE(list({{"a", 1}, {"a", 2}}) == list({{"a", 1}, {"a", 3}}));
+}
+
+TEST(ParameterList, ComparesThousandsOfEntriesAtOnce)
+{
+    constexpr int count = 50'000;
+    ParameterList rising, falling;
+    for (int i = 0; i < count; ++i) {
+        rising.push(std::to_string(i), i);
+        falling.push(std::to_string(count - 1 - i), count - 1 - i);
+    }
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(rising == falling);
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC) << "a search for each entry takes many times as long";
 }

@@ -1,5 +1,8 @@
 #include "json/json_parser.h"
 
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
 #include <rapidjson/reader.h>
 
 namespace vorta::View
@@ -7,9 +10,10 @@ namespace vorta::View
 namespace
 {
 
-/// Numbers read the same on all targets; while it parses, the library needs no stack for the levels.
+/// Numbers come as text: the library's own conversion is inexact, and reads outside its tables for very small ones. While
+/// it parses, the library needs no stack for the levels.
 constexpr unsigned parse_flags = rapidjson::kParseInsituFlag | rapidjson::kParseStopWhenDoneFlag |
-                                 rapidjson::kParseFullPrecisionFlag | rapidjson::kParseIterativeFlag;
+                                 rapidjson::kParseNumbersAsStringsFlag | rapidjson::kParseIterativeFlag;
 
 // What the two stacks of the library begin with; both lie in the room.
 constexpr size_t document_stack = 512;
@@ -25,11 +29,20 @@ JsonPool poolIn(char (&room)[size])
     return JsonPool(room, size - unusable, 64 * 1024, &memory);
 }
 
-/// Hands everything to the document as long as it is not nested too deeply.
-class NestingGuard
+/// Returns nothing when the text is no integer of this type.
+template <class Integer>
+std::optional<Integer> integerOf(llvm::StringRef text)
+{
+    Integer value = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
+    return error == std::errc() && end == text.end() ? std::optional(value) : std::nullopt;
+}
+
+/// Hands everything to the document as long as it is not nested too deeply, and converts the numbers for it.
+class DocumentBuilder
 {
 public:
-    explicit NestingGuard(JsonDocument& document) : document_(document) {}
+    explicit DocumentBuilder(JsonDocument& document) : document_(document) {}
 
     bool Null() { return document_.Null(); }
     bool Bool(bool value) { return document_.Bool(value); }
@@ -38,9 +51,16 @@ public:
     bool Int64(int64_t value) { return document_.Int64(value); }
     bool Uint64(uint64_t value) { return document_.Uint64(value); }
     bool Double(double value) { return document_.Double(value); }
-    bool RawNumber(const char* text, unsigned length, bool copy)
+    /// The text is a valid number, and the rest of the message follows it. One that is too small for a double is 0, one
+    /// that is too large is refused.
+    bool RawNumber(const char* text, unsigned length, bool)
     {
-        return document_.RawNumber(text, length, copy);
+        if (const auto integer = integerOf<int64_t>({text, length}))
+            return Int64(*integer);
+        if (const auto integer = integerOf<uint64_t>({text, length}))
+            return Uint64(*integer);
+        const double number = std::strtod(text, nullptr);
+        return std::isfinite(number) && Double(number);
     }
     bool String(const char* text, unsigned length, bool copy) { return document_.String(text, length, copy); }
     bool Key(const char* text, unsigned length, bool copy) { return document_.Key(text, length, copy); }
@@ -83,8 +103,8 @@ char* ParsedMessage::parse_(char* text)
     auto parse = [&](JsonDocument& document) {
         rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JsonPool> reader(&stack_,
                                                                                         reader_stack);
-        NestingGuard guard(document);
-        return parsed = !reader.Parse<parse_flags>(stream, guard).IsError();
+        DocumentBuilder builder(document);
+        return parsed = !reader.Parse<parse_flags>(stream, builder).IsError();
     };
     document_.Populate(parse);
     if (!parsed)

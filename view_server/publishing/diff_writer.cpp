@@ -67,6 +67,8 @@ PublishedValue& DiffWriter::nextPlace_()
     NodeInfo& node = openNodes_.back();
     std::vector<PublishedValue>& children = node.value->children;
     if (node.value->is<PublishedValue::Object>()) {
+        if (node.isWhole)
+            return memberInArray_(node);
         // Getters write their members in the same order every time.
         const auto isNamed = [&](const PublishedValue& member) {
             return llvm::StringRef(member.name) == key_;
@@ -81,6 +83,21 @@ PublishedValue& DiffWriter::nextPlace_()
     if (node.next == children.size())
         children.push_back({.name = node.value->is<PublishedValue::Object>() ? key_.str().str() : ""});
     return children[node.next++];
+}
+
+/// The members of this pass gather in front of `next`, so that those that it leaves out can be cut off at the end.
+PublishedValue& DiffWriter::memberInArray_(NodeInfo& node)
+{
+    std::vector<PublishedValue>& members = node.value->children;
+    const auto next = members.begin() + static_cast<ptrdiff_t>(node.next);
+    const auto isNamed = [&](const PublishedValue& member) { return llvm::StringRef(member.name) == key_; };
+    if (const auto later = std::find_if(next, members.end(), isNamed); later != members.end())
+        std::rotate(next, later, later + 1);
+    else if (const auto repeated = std::find_if(members.begin(), next, isNamed); repeated != next)
+        return *repeated;
+    else
+        members.insert(next, {.name = key_.str().str()});
+    return members[node.next++];
 }
 
 /// Makes sure that the client gets what comes now. False = it is in an array, which follows as a whole.
@@ -119,7 +136,8 @@ IDataSet& DiffWriter::begin_()
     const bool isNew = !place.is<Kind>();
     if (isNew)
         place.become(Kind());
-    openNodes_.push_back({&place});
+    const bool isInArray = !openNodes_.empty() && openNodes_.back().isWhole;
+    openNodes_.push_back({&place, isInArray || place.is<PublishedValue::Array>()});
     if (isNew)
         writeParentNodes_();
     return *this;
@@ -133,7 +151,7 @@ IDataSet& DiffWriter::end_()
     if (openNodes_.empty())
         return *this;
     const PublishedValue& value = *openNodes_.back().value;
-    if (value.is<PublishedValue::Array>() && openNodes_.back().next < value.children.size()) {
+    if (openNodes_.back().isWhole && openNodes_.back().next < value.children.size()) {
         openNodes_.back().value->children.resize(openNodes_.back().next);
         writeParentNodes_();
     }

@@ -49,12 +49,14 @@ private:
     struct NodeInfo
     {
         PublishedValue* value;
+        bool isWhole;         ///< an array, or an object inside one: what the getter leaves out is gone
         size_t next = 0;      ///< place of the next element, or where the next member is looked for first
         bool opened = false;  ///< an object that the client is getting
         bool changed = false; ///< an array that the client will get
     };
 
     PublishedValue& nextPlace_();
+    PublishedValue& memberInArray_(NodeInfo& node);
     template <class Kind>
     IDataSet& begin_();
     IDataSet& end_();

@@ -95,10 +95,7 @@ bool Socket::bindLocalPort(unsigned short port, BindingType binding)
     SocketAddress address(port);
     if (binding == BindingType::local)
         address.ip = localAddress();
-    if (hxbind(descriptor_, &address, sizeof address) == 0)
-        return true;
-    lastError_ = hxerrnoGet();
-    return lastError_ == platform::socket_error::address_in_use;
+    return succeeded_(hxbind(descriptor_, &address, sizeof address));
 }
 
 bool Socket::listen(int backlog) { return succeeded_(hxlisten(descriptor_, backlog)); }

@@ -2,6 +2,7 @@
 
 #include "sockets.h"
 
+#include <cstring>
 #include <new>
 
 namespace vorta::View
@@ -21,6 +22,14 @@ constexpr unsigned long received_in_a_step = 128 * 1024;
 constexpr unsigned long longest_message = 1024 * 1024;
 
 bool isMessageEnd(char byte) { return byte == '\0' || byte == '\n'; }
+
+/// Returns the bytes up to the last end of a message.
+unsigned long lengthOfWholeMessages(BufferRef received)
+{
+    while (!received.empty() && !isMessageEnd(received.data[received.length - 1]))
+        --received.length;
+    return received.length;
+}
 
 } // namespace
 
@@ -46,9 +55,10 @@ private:
     SendBuffer sendBuffer_{received_at_once};
     SendBuffer receiveBuffer_{received_at_once};
     IClientListener* listener_; ///< made when everything else is there
-    unsigned long handled_ = 0; ///< bytes of the receive buffer
+    unsigned long complete_ =
+        0; ///< bytes of the receive buffer that are being handed on; 0 = it is being filled
+    unsigned long handled_ = 0; ///< of those
     BufferRef pending_;         ///< answered and not yet sent
-    bool messageComplete_ = false;
     bool sendFailed_ = false;
     bool hasEnded_ = false;
 };
@@ -66,12 +76,12 @@ bool Server::Client::handle()
 /// No new output is made while earlier output waits.
 bool Server::Client::serve_()
 {
-    if (!messageComplete_ && !receive_())
+    if (complete_ == 0 && !receive_())
         return false;
     if (send_() && answerMessages_() && sendUnrequested_())
         return true;
     // As long as a message waits nothing is read, so only sending can tell that the peer has gone.
-    return !(sendFailed_ && messageComplete_);
+    return !(sendFailed_ && complete_ != 0);
 }
 
 bool Server::Client::receive_()
@@ -87,27 +97,31 @@ bool Server::Client::receive_()
         }
         const BufferRef all = receiveBuffer_.data();
         const bool mayGoOn = count > 0 && static_cast<unsigned long>(count) == space.length;
-        messageComplete_ = !mayGoOn && !all.empty() && isMessageEnd(all.data[all.length - 1]);
-        if (messageComplete_ || count < 0)
+        if (all.length > longest_message) { // many messages in a row, or one without an end
+            complete_ = lengthOfWholeMessages(all);
+            return complete_ != 0;
+        }
+        if (!mayGoOn && !all.empty() && isMessageEnd(all.data[all.length - 1]))
+            complete_ = all.length;
+        if (complete_ != 0 || count < 0)
             return true;
-        if (all.length > longest_message)
-            return false;
     }
     return true;
 }
 
 bool Server::Client::answerMessages_()
 {
-    if (!messageComplete_)
+    if (complete_ == 0)
         return true;
     const BufferRef all = receiveBuffer_.data();
-    BufferRef messages{all.data + handled_, all.length - handled_};
+    BufferRef messages{all.data + handled_, complete_ - handled_};
     pending_ = listener_->onData(messages, sendBuffer_);
-    handled_ = all.length - messages.length;
+    handled_ = complete_ - messages.length;
     if (messages.empty()) {
-        receiveBuffer_.clear();
+        std::memmove(all.data, all.data + complete_, all.length - complete_); // the start of the next message
+        receiveBuffer_.revert(complete_);
         handled_ = 0;
-        messageComplete_ = false;
+        complete_ = 0;
     }
     return send_();
 }
@@ -150,12 +164,10 @@ Server::~Server()
 
 bool Server::setUp_(unsigned short port)
 {
-    if (!socket_.create(protocol_tcp, type_stream, family_ipv4))
-        return false;
-    const bool non_blocking = socket_.setBlockingMode(false);
-    const bool bound = socket_.bindLocalPort(port, Tcp::Socket::BindingType::local);
-    const bool listening = socket_.listen(waiting_connections);
-    return non_blocking && bound && listening;
+    // A socket that listens without being bound would get any port, on all interfaces.
+    return socket_.create(protocol_tcp, type_stream, family_ipv4) && socket_.setBlockingMode(false) &&
+           socket_.bindLocalPort(port, Tcp::Socket::BindingType::local) &&
+           socket_.listen(waiting_connections);
 }
 
 int Server::listen()

@@ -1,5 +1,5 @@
 /// Accepts display clients and serves each of them a little in every step. Messages end with NUL or a new line; they
-/// are handed on when the last byte received is such an end.
+/// are handed on when the last byte received is such an end, or when a great many have come without a pause.
 #pragma once
 
 #include "transport/client_listener.h"

@@ -117,11 +117,24 @@ bool ParameterList::operator==(const ParameterList& other) const
 {
     if (entries_.size() != other.entries_.size())
         return false;
+    const auto agree = [](const NamedValue& a, const NamedValue& b) {
+        return a.name == b.name && sameValue(a.value, b.value);
+    };
+    if (std::equal(entries_.begin(), entries_.end(), other.entries_.begin(), agree))
+        return true;
+
+    // A client may send many thousand entries, so they are not searched one by one. Of equal names the first counts.
+    llvm::SmallVector<const NamedValue*, 16> byName;
+    for (const NamedValue& entry : other.entries_)
+        byName.push_back(&entry);
+    std::sort(byName.begin(), byName.end(), [](const NamedValue* a, const NamedValue* b) {
+        const int order = a->name.compare(b->name);
+        return order != 0 ? order < 0 : a < b;
+    });
     return std::all_of(entries_.begin(), entries_.end(), [&](const NamedValue& entry) {
-        const auto same =
-            std::find_if(other.entries_.begin(), other.entries_.end(),
-                         [&](const NamedValue& candidate) { return candidate.name == entry.name; });
-        return same != other.entries_.end() && sameValue(same->value, entry.value);
+        const auto first = std::partition_point(
+            byName.begin(), byName.end(), [&](const NamedValue* named) { return named->name < entry.name; });
+        return first != byName.end() && agree(**first, entry);
     });
 }
 

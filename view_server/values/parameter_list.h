@@ -31,7 +31,7 @@ public:
     operator Parameters() const { return entries_; }
 
     void accept(IDataSet& out) const;
-    /// The order doesn't matter; kinds do.
+    /// Kinds matter. The order doesn't, unless a name is repeated with another value.
     bool operator==(const ParameterList& other) const;
 
 private:
