@@ -10,10 +10,13 @@ namespace motion_library
 
 inline constexpr int cam_profiles = 20;
 
+/// Stands in place of the name of a profile that was no data object.
+inline constexpr char cam_from_memory = 1;
+
 /// Profile that was loaded into a drive channel under the index of its place + 1. Never cleared.
 struct CamProfileTableEntry
 {
-    char name[11]; ///< of the data object; [0] = 0: none, 1: loaded from memory
+    char name[11]; ///< of the data object; empty = none, or `cam_from_memory`
     uint8_t periodic;
     int32_t masterPeriod; ///< only of profiles from memory
     int32_t slavePeriod;
