@@ -29,6 +29,7 @@ struct cam_data_store
     const CamProfileData* cam_data_tab[last_cam_index + 1]; ///< the newest cam, null = none
     uint32_t cam_data_len[last_cam_index + 1];
     cam_data_slot cam_slot[last_cam_index + 1][3];
+    const CamProfileData* uploaded; ///< by the last upload, which may still run
 };
 
 void init_camaut_download(pxc_axis& axis);

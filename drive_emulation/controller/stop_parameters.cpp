@@ -16,14 +16,6 @@ void refuse_value() { write_error_resp(error::value_not_allowed); }
 
 // --- Commands ---
 
-/// A stop that somebody asked for is no drive event.
-void stop_by_command(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
-{
-    axis.controller.stop.by_command = true;
-    init_emergency_stop(axis, ramp, off_afterwards);
-    axis.controller.stop.by_command = false;
-}
-
 void lreg_wr_cmd_quickstop(pxc_axis& axis, const parid_frame*)
 {
     stop_by_command(axis, stop_ramp::limit, true);

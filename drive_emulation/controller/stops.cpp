@@ -162,6 +162,13 @@ void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
     controller.phase = controller_phase::stopping;
 }
 
+void stop_by_command(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
+{
+    axis.controller.stop.by_command = true;
+    init_emergency_stop(axis, ramp, off_afterwards);
+    axis.controller.stop.by_command = false;
+}
+
 void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
 {
     controller& controller = axis.controller;

@@ -43,9 +43,6 @@ inline uint32_t cycles_in(uint32_t time_us)
     return (time_us + pxc.tc_cycle_time_us / 2) / pxc.tc_cycle_time_us;
 }
 
-/// Returns the cycle time in seconds, for sums that must not drift.
-inline double exact_cycle_time() { return pxc.tc_cycle_time_us / 1e6; }
-
 /// Returns the speed in units/s at which a position passes half of its number range in one cycle.
 inline float highest_speed() { return farthest_position / pxc.tc_cycle_time; }
 

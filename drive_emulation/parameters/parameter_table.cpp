@@ -6,6 +6,7 @@
 #include "emulated_parameters.h"
 #include "error_numbers.h"
 #include "position_loop/simulation.h"
+#include "set_values/automat_movement.h"
 #include "set_values/movement_commands.h"
 #include "set_values/profile_parameters.h"
 #include "state/axis_state.h"
@@ -21,12 +22,29 @@ parid_entry pxc_parid_tab[last_pxc_parid - first_pxc_parid + 1];
 
 /// Where each folder's parameters come in.
 constexpr std::span<const parameter_binding> (*bindings[])() = {
-    message_parameters,       service_parameters,      sequence_parameters, cyclic_data_parameters,
-    frame_parameters,         network_parameters,      output_parameters,   position_loop_parameters,
-    simulation_parameters,    controller_parameters,   stop_parameters,     brake_parameters,
-    set_value_parameters,     virtual_axis_parameters, encoder_parameters,  homing_parameters,
-    digital_input_parameters, trace_parameters,        profile_parameters,  movement_command_parameters,
+    message_parameters,
+    service_parameters,
+    sequence_parameters,
+    cyclic_data_parameters,
+    frame_parameters,
+    network_parameters,
+    output_parameters,
+    position_loop_parameters,
+    simulation_parameters,
+    controller_parameters,
+    stop_parameters,
+    brake_parameters,
+    set_value_parameters,
+    virtual_axis_parameters,
+    encoder_parameters,
+    homing_parameters,
+    digital_input_parameters,
+    trace_parameters,
+    profile_parameters,
+    movement_command_parameters,
     cam_automat_parameters,
+    cam_data_parameters,
+    automat_command_parameters,
 };
 
 /// An integer of n bytes, extended to 32 bits.

@@ -157,6 +157,8 @@ void bsld_wr_cmd_sw_reset(pxc_axis& axis, const parid_frame*)
     if (check_ctrl_on(axis))
         power_off(axis);
     end_movement_vax1(axis);
+    reset_automat(axis, axis.generator.cam);
+    reset_automat(axis, axis.virtual_axis.cam);
     stop_trace(axis);
     end_function_blocks(axis);
     init_eprom_fub(axis);

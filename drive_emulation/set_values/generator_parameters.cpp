@@ -2,6 +2,7 @@
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "set_values/automat_movement.h"
 #include "set_values/movement_start.h"
 #include "set_values/profile_parameters.h"
 #include "state/axis_state.h"
@@ -30,7 +31,8 @@ void store_code(pxc_axis& axis, const parid_frame* frame, uint32_t last)
 
 void sgen_wr_axlim_a(pxc_axis& axis, const parid_frame* frame)
 {
-    store_unless(check_wr_move_active(axis) || check_min_fl(frame->r4(), epsilon), axis, frame);
+    if (!check_wr_move_active(axis) && !check_min_fl(frame->r4(), epsilon))
+        store_limit(axis, frame);
 }
 
 void sgen_wr_axlim_t_jolt(pxc_axis& axis, const parid_frame* frame)
@@ -129,6 +131,8 @@ void sgen_wr_move_conf_a(pxc_axis& axis, const parid_frame* frame)
 void sgen_wr_aut_move_conf_idx(pxc_axis& axis, const parid_frame* frame)
 {
     store_code(axis, frame, last_parameter_set);
+    if (axis.generator.cam.status & automat_status::active)
+        set_move_para_cam_sgen(axis);
 }
 
 /// A running movement takes the new set over at once.

@@ -18,15 +18,26 @@ namespace
 
 // --- Positioning ---
 
-void sgen_wr_cmd_abs_move(pxc_axis& axis, const parid_frame* frame)
+/// Returns true when refused.
+bool start_absolute_move(pxc_axis& axis, const axis_position& target, int32_t basis_move_mode)
 {
     spf_rec& record = axis.generator.profile;
-    const auto start = [&] {
+    return start_positioning(record, target, [&] {
         return init_nachlauffunktion_f(axis, parid::start_absolute_move, absolute_target_flags(record),
-                                       frame->i4(1));
-    };
-    if (!start_positioning(record, {frame->i4(0), 0}, start))
-        record.basis_target = frame->i4(0);
+                                       basis_move_mode);
+    });
+}
+
+void sgen_wr_cmd_abs_move(pxc_axis& axis, const parid_frame* frame)
+{
+    if (!start_absolute_move(axis, {frame->i4(0), 0}, frame->i4(1)))
+        axis.generator.profile.basis_target = frame->i4(0);
+}
+
+/// With the fraction of the automat's set position, so that a restart from the target shifts by whole units.
+void sgen_wr_cmd_aut_abs_move(pxc_axis& axis, const parid_frame* frame)
+{
+    start_absolute_move(axis, {frame->i4(), axis.generator.cam.set_position.fraction}, 0);
 }
 
 void sgen_wr_cmd_rel_move(pxc_axis& axis, const parid_frame* frame)
@@ -170,12 +181,14 @@ void sgen_wr_cmd_cyc_abs_move(pxc_axis& axis, const parid_frame* frame)
         init_nachlauffunktion_f(axis, parid::basis_movements_start_cyclic_position, flags);
 }
 
-/// Nothing limits this movement, so it must be clear that neither switches nor ends are in use.
+/// Nothing limits this movement, so it must be clear that neither switches, automat nor ends are in use.
 bool check_unlimited(const set_value_generator& generator)
 {
     uint16_t missing = 0;
     if (!generator.ignore_limit_switches)
         missing = parid::digital_inputs_ignore_limit_switch;
+    else if (generator.cam.status != 0)
+        missing = parid::automat_status;
     else if (generator.profile.sw_end_mode != sw_end_mode::passes_ends)
         missing = parid::limit_ignore_sw_ends;
     return missing != 0 && refuse(error::needed_parameter_invalid, missing);
@@ -195,6 +208,7 @@ std::span<const parameter_binding> movement_command_parameters()
 {
     static constexpr parameter_binding rows[] = {
         {parid::start_absolute_move, no_variable, sgen_wr_cmd_abs_move},
+        {parid::automat_start_absolute, no_variable, sgen_wr_cmd_aut_abs_move},
         {parid::start_relative_move, no_variable, sgen_wr_cmd_rel_move},
         {parid::basis_movements_start_in_period, no_variable, sgen_wr_cmd_modulo_move},
         {parid::internal_1185, no_variable, sgen_wr_cmd_a2adj_move},

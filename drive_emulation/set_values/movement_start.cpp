@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "error_numbers.h"
+#include "set_values/automat_movement.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -23,11 +24,11 @@ struct decelerations
 };
 
 /// Towards the software ends; the basis set of an axis has its own.
-decelerations towards_sw_ends(const spf_rec& record)
+decelerations towards_sw_ends(const spf_rec& record, const move_para& set)
 {
-    if (record.command_set == &record.basis && !record.owner.virtual_axis)
+    if (&set == &record.basis && !record.owner.virtual_axis)
         return {record.sw_end_a_pos, record.sw_end_a_neg};
-    return {record.command_set->a2_pos, record.command_set->a2_neg};
+    return {set.a2_pos, set.a2_neg};
 }
 
 bool is_limited(const spf_rec& record) { return record.limits_apply && record.command_set == &record.basis; }
@@ -96,14 +97,7 @@ bool select_cyclic_position(pxc_axis& axis, spf_rec& record, bool follow)
     const axis_position target = sound_position(record.cyclic_position, record.output);
     if (check_sw_hw_end_x_z(axis, record, target))
         return true;
-    record.internal_target = target;
-    record.target = record.cyclic_position;
-    record.target_wraps = true;
-    record.follow = follow;
-    record.target_acceleration_hold = cycles_without_target_acceleration;
-    record.commanded_speed = 0;
-    record.move_type = parid::basis_movements_start_cyclic_position;
-    record.move_sw_end_mode = record.sw_end_mode;
+    follow_source(record, record.cyclic_position, follow);
     return false;
 }
 
@@ -150,7 +144,7 @@ bool check_move_para(const spf_rec& record, bool check_limits)
 {
     if (check_limits && is_limited(record) && check_basis_move_para(record))
         return true;
-    const decelerations ends = towards_sw_ends(record);
+    const decelerations ends = towards_sw_ends(record, *record.command_set);
     return runs_on_parameters(record) && check_b_sw_end(record, ends.pos * record.acceleration_factor,
                                                         ends.neg * record.acceleration_factor);
 }
@@ -257,15 +251,32 @@ void set_target(spf_rec& record, const axis_position& target, bool wraps)
     record.move_type = parid::start_absolute_move;
 }
 
-void set_move_para_basis_sgen(spf_rec& record)
+void follow_source(spf_rec& record, const position_source& source, bool follow)
 {
-    const decelerations ends = towards_sw_ends(record);
-    record.current = *record.command_set;
+    record.internal_target = sound_position(source, record.output);
+    record.target = source;
+    record.target_wraps = true;
+    record.follow = follow;
+    record.target_acceleration_hold = cycles_without_target_acceleration;
+    record.commanded_speed = record.commanded_speed_override = 0;
+    record.move_type = parid::basis_movements_start_cyclic_position;
+    record.move_sw_end_mode = record.sw_end_mode;
+}
+
+void set_move_para(spf_rec& record, const move_para& set, float speed_factor, float acceleration_factor)
+{
+    const decelerations ends = towards_sw_ends(record, set);
+    record.current = set;
     record.current.v_neg = -record.current.v_neg;
     record.current_sw_end_a_pos = ends.pos;
     record.current_sw_end_a_neg = ends.neg;
-    apply_speed_override(record, record.speed_factor);
-    apply_acceleration_override(record, record.acceleration_factor);
+    apply_speed_override(record, speed_factor);
+    apply_acceleration_override(record, acceleration_factor);
+}
+
+void set_move_para_basis_sgen(spf_rec& record)
+{
+    set_move_para(record, *record.command_set, record.speed_factor, record.acceleration_factor);
 }
 
 void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg)
@@ -276,6 +287,8 @@ void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg)
 
 void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function)
 {
+    if (command != parid::automat_command)
+        leave_automat(axis, record);
     record.command = command;
     record.state = profile_state::moving;
     record.state_function = state_function;
@@ -287,6 +300,7 @@ void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_func
 
 void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached)
 {
+    leave_automat(axis, record);
     record.state = profile_state::stopped;
     record.state_function = state_stopped_fct;
     record.movement_active = 0;

@@ -44,6 +44,10 @@ bool set_a_override_f(spf_rec& record, uint32_t raw);
 bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
 /// The profile goes to this target and ends there.
 void set_target(spf_rec& record, const axis_position& target, bool wraps);
+/// The profile goes after this source in every cycle; with `follow` its speed is fed forward.
+void follow_source(spf_rec& record, const position_source& source, bool follow);
+/// Takes a parameter set over into the running movement, with these override factors.
+void set_move_para(spf_rec& record, const move_para& set, float speed_factor, float acceleration_factor);
 /// Takes the command's parameter set over into the running movement.
 void set_move_para_basis_sgen(spf_rec& record);
 /// Stop and homing movements brake and accelerate with one value per direction, in units per cycle squared.

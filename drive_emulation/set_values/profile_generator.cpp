@@ -157,11 +157,6 @@ float limited_change(const speed_request& request, float speed)
     return std::max(request.least_change, std::min(request.greatest_change, request.speed - speed));
 }
 
-void stand_still(spf_rec& record)
-{
-    record.profile_speed = record.output_speed = record.output_acceleration = 0;
-}
-
 void sw_end_report_spf(pxc_axis& axis, spf_rec& record, uint16_t number)
 {
     report_error(axis, record, number, 0);
@@ -230,6 +225,11 @@ bool spf_cycle(pxc_axis& axis, spf_rec& record)
     if (record.move_type == parid::start_absolute_move)
         return positioning_has_ended(record);
     return speed_movement_has_ended(axis, record, sw_end_report);
+}
+
+void stand_still(spf_rec& record)
+{
+    record.profile_speed = record.output_speed = record.output_acceleration = 0;
 }
 
 bool spf_sw_end(pxc_axis& axis, spf_rec& record)

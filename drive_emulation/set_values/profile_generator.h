@@ -150,6 +150,8 @@ struct spf_rec
 void init_spf_first(spf_rec& record);
 /// One cycle; true when the movement has ended in it.
 bool spf_cycle(pxc_axis& axis, spf_rec& record);
+/// Sets all speeds and the acceleration to 0.
+void stand_still(spf_rec& record);
 /// For set positions that do not come from the profile: keeps the output within the software ends, with its speed.
 /// True when it has come to rest at one of them.
 bool spf_sw_end(pxc_axis& axis, spf_rec& record);

@@ -54,7 +54,7 @@ template <record_of record>
 void wr_axlim_v(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_standstill(record(axis)) && !check_speed(frame->r4()))
-        store(axis, frame);
+        store_limit(axis, frame);
 }
 
 template <record_of record>
@@ -111,7 +111,7 @@ void wr_cyc_abs_move_parid(pxc_axis& axis, const parid_frame* frame)
     if (get_intflo_ptr_noencerr(axis, profile.cyclic_position, source_parid(frame)))
         return;
     if (profile.state == profile_state::moving &&
-        profile.move_type == parid::basis_movements_start_cyclic_position)
+        profile.command == parid::basis_movements_start_cyclic_position)
         profile.target = profile.cyclic_position;
 }
 
@@ -164,11 +164,13 @@ void wr_evmove_wr_cmd(pxc_axis& axis, const parid_frame* frame)
 
 } // namespace
 
-bool check_speed(float speed)
+float highest_speed()
 {
     constexpr float longest_step = 2147483648.0F; // units in a cycle
-    return check_range_fl(speed, 0, longest_step * pxc.inv_tc_cycle_time);
+    return longest_step * pxc.inv_tc_cycle_time;
 }
+
+bool check_speed(float speed) { return check_range_fl(speed, 0, highest_speed()); }
 
 std::span<const parameter_binding> profile_parameters()
 {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cfloat>
 
+#include "cam/automat_cycle.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "set_values/automat_movement.h"
 #include "set_values/movement_start.h"
 #include "set_values/position_period.h"
 #include "state/axis_state.h"
@@ -34,15 +36,6 @@ void state_wait_inpos_fct(pxc_axis& axis)
     end_movement(axis, record, is_positioning(record.command));
     if (axis.general_status & general_status::HOMING_ACTIVE)
         exec_v_move_ack(axis);
-}
-
-/// The profile has ended; the axis follows with the delay of the position loop.
-void wait_for_position(pxc_axis& axis)
-{
-    set_value_generator& generator = axis.generator;
-    generator.profile.state = profile_state::waiting_for_position;
-    generator.profile.state_function = state_wait_inpos_fct;
-    generator.in_position_countdown = axis.loop.fifo.delayed.delay + generator.in_position_cycles;
 }
 
 /// Whether the trigger's target lies behind the one that the positioning has.
@@ -173,7 +166,8 @@ void init_sgen_first(pxc_axis& axis)
     for (move_para& set : generator.move_conf)
         set = {0, 0, epsilon, epsilon, epsilon, epsilon};
     generator.cyclic_set_position = {&zero_i4, &zero_r4, &zero_i4};
-    init_cam_automats(axis);
+    init_camaut_download(axis);
+    init_camaut_first(axis, generator.cam, record, sgen_cam_abortfct);
     init_parseq_first(axis);
 }
 
@@ -181,7 +175,17 @@ void fctlist_sgen_cycle(pxc_axis& axis)
 {
     execute_cycfctlist(axis);
     axis.virtual_axis.profile.state_function(axis);
+    if (axis.generator.cam.state != nullptr)
+        camaut_cycle(axis, axis.generator.cam);
     axis.generator.profile.state_function(axis);
+}
+
+void wait_for_position(pxc_axis& axis)
+{
+    set_value_generator& generator = axis.generator;
+    generator.profile.state = profile_state::waiting_for_position;
+    generator.profile.state_function = state_wait_inpos_fct;
+    generator.in_position_countdown = axis.loop.fifo.delayed.delay + generator.in_position_cycles;
 }
 
 void stop_sgen_movement(pxc_axis& axis)

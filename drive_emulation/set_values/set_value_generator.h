@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <span>
 
+#include "cam/automat_record.h"
 #include "parameters/parameter_table.h"
-#include "set_values/cam_automat.h"
 #include "set_values/profile_generator.h"
 
 namespace drive_emulation
@@ -47,14 +47,16 @@ struct set_value_generator
     int32_t command_move_conf_index;
 
     position_source cyclic_set_position; ///< for movements that bypass the profile
-    cam_automat cam;
+    camaut_rec cam;
 };
 
 void init_sgen_first(pxc_axis& axis);
-/// Step 5 of an axis's cycle: cyclic functions, virtual axis, generator.
+/// Step 5 of an axis's cycle: cyclic functions, virtual axis, cam automat, generator.
 void fctlist_sgen_cycle(pxc_axis& axis);
 /// Ends every movement of the generator at once.
 void stop_sgen_movement(pxc_axis& axis);
+/// The set position has come to its end; the movement ends when the position loop has followed.
+void wait_for_position(pxc_axis& axis);
 /// Composes parameter 179.
 void update_status_cyclic_bits(pxc_axis& axis);
 

@@ -5,6 +5,7 @@
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "set_values/automat_movement.h"
 #include "set_values/movement_start.h"
 #include "state/axis_state.h"
 
@@ -41,15 +42,21 @@ void init_vax1_first(pxc_axis& axis)
     record.sw_end_mode = record.move_sw_end_mode = sw_end_mode::passes_ends;
     init_spf_first(record);
     std::ranges::fill(axis.virtual_axis.stop_ramp, static_cast<uint8_t>(stop_ramp::basis_jolt));
+    init_camaut_first(axis, axis.virtual_axis.cam, record, vax1_cam_abortfct);
+    axis.virtual_axis.cam.message_mode = message_mode::also_while_inactive;
+}
+
+bool check_not_stopping_vax1(const pxc_axis& axis)
+{
+    return is_stopping(axis.virtual_axis.profile) && refuse(error::move_stop_ramp_active);
 }
 
 bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags)
 {
     spf_rec& record = axis.virtual_axis.profile;
     const bool checks_limits = !(flags & start_flag::without_limit_check);
-    if (is_stopping(record))
-        return refuse(error::move_stop_ramp_active);
-    if (check_move_para(record, checks_limits && command != parid::halt_with_deceleration) ||
+    if (check_not_stopping_vax1(axis) ||
+        check_move_para(record, checks_limits && command != parid::halt_with_deceleration) ||
         select_basis_move_init(axis, record, command, flags))
         return true;
 
@@ -89,9 +96,11 @@ void end_movement_vax1(pxc_axis& axis)
     end_movement(axis, record, false);
 }
 
-void abort_movement_vax1(pxc_axis& axis)
+void abort_movement_vax1(pxc_axis& axis) { stop_at_limits_vax1(axis, true); }
+
+void stop_at_limits_vax1(pxc_axis& axis, bool drive_event)
 {
-    init_movement_stop(axis, true,
+    init_movement_stop(axis, drive_event,
                        axis.virtual_axis.profile.limits_apply ? stop_ramp::limit : stop_ramp::basis);
 }
 

@@ -29,7 +29,7 @@ bool check_wr_move_active_vax1(const pxc_axis& axis)
 void vax1_wr_axlim_a(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_wr_move_active_vax1(axis) && !check_range_fl(frame->r4(), epsilon, highest_acceleration))
-        store(axis, frame);
+        store_limit(axis, frame);
 }
 
 void vax1_wr_axlim_t_jolt(pxc_axis& axis, const parid_frame* frame)
@@ -54,13 +54,13 @@ void vax1_wr_sgen_sw_end_ignore(pxc_axis& axis, const parid_frame* frame)
 void vax1_wr_basis_move_v(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_min_fl(frame->r4(), 0))
-        store(axis, frame);
+        store_limit(axis, frame);
 }
 
 void vax1_wr_basis_move_a(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_min_fl(frame->r4(), epsilon))
-        store(axis, frame);
+        store_limit(axis, frame);
 }
 
 void vax1_wr_config(pxc_axis& axis, const parid_frame* frame)

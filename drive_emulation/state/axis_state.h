@@ -13,6 +13,7 @@
 #include <cstdint>
 
 #include "brake/holding_brake.h"
+#include "cam/cam_data_store.h"
 #include "channels/cyclic_data_lists.h"
 #include "channels/frame_exchange.h"
 #include "channels/master_positions.h"
@@ -51,6 +52,7 @@ struct pxc_axis
 
     set_value_generator generator;
     drive_emulation::virtual_axis virtual_axis;
+    cam_data_store cams;
     encod_rec encoder[2];
     homing_state homing;
     digital_inputs inputs;

@@ -45,6 +45,9 @@ struct emulation
 };
 extern emulation pxc;
 
+/// Returns the cycle time in s, for what is computed in double precision.
+inline double exact_cycle_time() { return pxc.tc_cycle_time_us / 1e6; }
+
 namespace boot_state
 {
 inline constexpr uint32_t boot_loader = 16;
