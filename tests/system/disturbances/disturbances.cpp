@@ -1,0 +1,381 @@
+#include "disturbances.h"
+
+#include "held_locks.h"
+#include "homing.h"
+#include "moves.h"
+#include "power_and_status.h"
+
+#include <set>
+#include <vector>
+
+namespace disturbances
+{
+
+namespace
+{
+
+using namespace std::chrono_literals;
+namespace powerlink = platform::powerlink;
+
+/// A block whose state has not changed for so many calls has finished its start.
+constexpr int quiet_calls = 16;
+constexpr int most_calls = 3000;
+constexpr float slow = 1000;
+constexpr float steep = 500'000;
+constexpr uint16_t value_refused = 1002;
+
+/// One controller with the block under test, and the blocks that bring its axis back after each trial.
+class Trials
+{
+public:
+    Trials(const Conditions& conditions, Subject subject, bool simulated)
+        : conditions_(conditions), subject_(std::move(subject)), simulated_(simulated)
+    {
+        build_machine();
+    }
+    ~Trials() { plc_.stop(); }
+
+    void run()
+    {
+        ASSERT_NO_FATAL_FAILURE(bring_up());
+        ASSERT_NO_FATAL_FAILURE(run_undisturbed());
+        for (const Disturbance& disturbance : disturbances()) {
+            for (const int calls : moments_) {
+                SCOPED_TRACE(testing::Message() << disturbance.name << " after " << calls << " calls, on the "
+                                                << (simulated_ ? "simulated" : "emulated") << " drive");
+                trial(disturbance, calls);
+                if (testing::Test::HasFailure())
+                    return;
+            }
+        }
+    }
+
+private:
+    struct Disturbance
+    {
+        const char* name;
+        std::function<void()> begin;
+        bool other_block_commands = false;
+        bench::SimulatedDrive* lost_drive = nullptr;
+    };
+
+    std::vector<Disturbance> disturbances()
+    {
+        std::vector<Disturbance> list;
+        if (!simulated_ || conditions_.drives == Drives::simulated) {
+            list.push_back({"axis changed", [this] { subject_.set_axis(virtual_axis_); }});
+            if (subject_.has_master)
+                list.push_back({"master changed", [this] { subject_.set_master(axis_); }});
+            if (subject_.change_input)
+                list.push_back({"input changed", [this] { change_input(true); }});
+            list.push_back({"trigger falls", [this] { subject_.set_trigger(false); }});
+            list.push_back({"stopped", [this] { stop_.Execute = true; }, true});
+            list.push_back({"taken over", [this] { rival_.Execute = true; }, true});
+        }
+        if (simulated_) {
+            list.push_back({"request refused", [this] { refuse_next_request_ = true; }});
+            list.push_back({"drive lost", [this] { drive_->power_off(); }, false, drive_});
+            if (master_drive_ != nullptr)
+                list.push_back({"master lost", [this] { master_drive_->power_off(); }, false, master_drive_});
+        }
+        return list;
+    }
+
+    // ---- The machine
+
+    DRX40AXIS_typ& add_axis(const char* name, uint16_t node, bench::AxisOptions options)
+    {
+        if (!simulated_) {
+            options.node = node;
+            return bench::emulated_axis(plc_, name, options);
+        }
+        options.simulation = "OFF";
+        return bench::powerlink_axis(plc_, name, *bus_, node, options);
+    }
+
+    bench::SimulatedDrive* quick_drive(uint16_t node)
+    {
+        if (!simulated_)
+            return nullptr;
+        bench::SimulatedDrive& drive = bus_->drive(node);
+        drive.start_time = drive.system_time = drive.ready_time = 2000;
+        drive.movement_times.to_target = 10'000;
+        return &drive;
+    }
+
+    void build_machine()
+    {
+        if (simulated_)
+            bus_ = &plc_.bus("IF1", 1ms);
+        drive_ = quick_drive(1);
+        axis_ = &add_axis("gAxis", 1, conditions_.axis);
+        master_ = virtual_axis_ = &add_axis("gVirtual", 1, {.type = ncV_AXIS});
+        if (conditions_.master == MasterAxis::on_other_drive) {
+            master_drive_ = quick_drive(2);
+            other_axis_ = &add_axis("gOther", 2, {});
+            master_ = &add_axis("gMaster", 2, {.type = ncV_AXIS});
+        }
+        power_.Axis = stop_.Axis = rival_.Axis = lead_in_.Axis = axis_;
+        master_move_.Axis = master_;
+        plc_.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc_.start();
+        plc_.program(2, [this] { program(); });
+    }
+
+    /// Other blocks come first, so that they can act between two calls of the one under test.
+    void program()
+    {
+        plc_.call(power_);
+        plc_.call(stop_);
+        plc_.call(rival_);
+        plc_.call(lead_in_);
+        plc_.call(master_move_);
+        if (in_trial_ && subject_.each_call)
+            subject_.each_call(calls_);
+        subject_.call(plc_);
+        ++calls_;
+    }
+
+    Machine machine() { return {plc_, *axis_, *master_, drive_}; }
+    void next_call() { plc_.cycles(1, 2); }
+    bool moves() const { return axis_->movement.subject != movement::none; }
+
+    template <class Condition>
+    bool until(Condition condition)
+    {
+        for (int call = 0; call < most_calls && !condition(); ++call)
+            next_call();
+        return condition();
+    }
+
+    /// Runs until the block is no longer Busy or stays in one state; `state_changed` is called after each change.
+    void settle(const std::function<void()>& state_changed = [] {})
+    {
+        int state = subject_.outputs().state;
+        for (int call = 0, quiet = 0; call < most_calls && quiet < quiet_calls; ++call, ++quiet) {
+            next_call();
+            if (std::exchange(state, subject_.outputs().state) != subject_.outputs().state) {
+                quiet = 0;
+                state_changed();
+            }
+            if (!subject_.outputs().busy)
+                return;
+        }
+    }
+
+    void reset(DRX40AXIS_typ* axis)
+    {
+        if (axis != nullptr && (axis->plcopen_state == plcopen_state::error_stop ||
+                                axis->message.errors != 0 || axis->message.fb_errors != 0))
+            machine().execute(MC_Reset_typ{.Axis = axis});
+    }
+
+    void switch_on()
+    {
+        if (power_.Error) {
+            power_.Enable = false;
+            ASSERT_TRUE(until([&] { return !power_.Error && !power_.Busy; }));
+        }
+        for (DRX40AXIS_typ* axis : {axis_, virtual_axis_, other_axis_, master_})
+            reset(axis);
+        power_.Enable = true;
+        ASSERT_TRUE(until([&] { return power_.Status; })) << "MC_Power: error " << power_.ErrorID;
+        if (axis_->homing.homed == 0)
+            machine().execute(MC_Home_typ{.Axis = axis_, .HomingMode = 1});
+    }
+
+    void bring_up()
+    {
+        ASSERT_TRUE(
+            plc_.run_until([&] { return axis_->network.initialised && master_->network.initialised; }, 60s));
+        ASSERT_NO_FATAL_FAILURE(switch_on());
+        Machine parts = machine();
+        if (conditions_.set_up)
+            conditions_.set_up(parts);
+    }
+
+    void run_at_speed(MC_MoveVelocity_typ& move)
+    {
+        move.Execute = false;
+        next_call();
+        move.Execute = true;
+        ASSERT_TRUE(until([&] { return move.Axis->plcopen_state == plcopen_state::continuous_motion; }))
+            << "MC_MoveVelocity: error " << move.ErrorID;
+    }
+
+    void change_input(bool changed)
+    {
+        if (std::exchange(input_changed_, changed) != changed)
+            subject_.change_input(changed);
+    }
+
+    // ---- One trial
+
+    void start_block()
+    {
+        if (subject_.has_master && !master_move_.Busy) {
+            ASSERT_NO_FATAL_FAILURE(run_at_speed(master_move_));
+        }
+        if (conditions_.moving) {
+            ASSERT_NO_FATAL_FAILURE(run_at_speed(lead_in_));
+        }
+        if (conditions_.switched_off) {
+            power_.Enable = false;
+            ASSERT_TRUE(until([&] { return !power_.Busy; }));
+        }
+        subject_.set_axis(axis_);
+        subject_.set_master(master_);
+        Machine parts = machine();
+        if (subject_.prepare)
+            subject_.prepare(parts);
+        next_call();
+        subject_.set_trigger(true);
+        in_trial_ = true;
+        calls_ = 0;
+    }
+
+    /// The moments for disturbances are the calls just before and just after each change of state.
+    void run_undisturbed()
+    {
+        SCOPED_TRACE(simulated_ ? "undisturbed on the simulated drive" : "undisturbed on the emulated drive");
+        ASSERT_NO_FATAL_FAILURE(start_block());
+        const size_t earlier_requests = simulated_ ? drive_->requests().size() : 0;
+        settle([&] { moments_.insert({calls_ - 1, calls_}); });
+        moments_.erase(0);
+        if (!simulated_ || !conditions_.may_fail) {
+            ASSERT_EQ(subject_.outputs().error, 0);
+        }
+        if (simulated_)
+            prepare_refusals(earlier_requests);
+        clean_up(nullptr);
+    }
+
+    /// The drive can refuse each parameter that the block has used.
+    void prepare_refusals(size_t first_request)
+    {
+        for (size_t i = first_request; i < drive_->requests().size(); ++i) {
+            drive_->script(drive_->requests()[i].par_id, [this](const auto&, powerlink::Answer& answer) {
+                if (refuse_next_request_)
+                    answer = powerlink::Answer::refused(value_refused);
+                return std::exchange(refuse_next_request_, false);
+            });
+        }
+    }
+
+    void trial(const Disturbance& disturbance, int calls)
+    {
+        if (simulated_ && conditions_.fresh_drive && disturbance.lost_drive == nullptr) {
+            drive_->power_off();
+            until([&] { return axis_->network.initialised == 0; });
+            ASSERT_NO_FATAL_FAILURE(bring_back(*drive_));
+        }
+        ASSERT_NO_FATAL_FAILURE(start_block());
+        until([&] { return calls_ >= calls; });
+        disturbance.begin();
+        if (disturbance.lost_drive != nullptr) {
+            const DRX40AXIS_typ& lost = disturbance.lost_drive == drive_ ? *axis_ : *master_;
+            ASSERT_TRUE(until([&] { return lost.network.initialised == 0; }));
+        }
+        settle();
+        refuse_next_request_ = false;
+        if (disturbance.lost_drive == drive_ && simulated_) {
+            EXPECT_FALSE(subject_.outputs().busy) << "in state " << subject_.outputs().state;
+        } else {
+            check_axis(disturbance);
+        }
+        clean_up(disturbance.lost_drive);
+    }
+
+    void check_axis(const Disturbance& disturbance)
+    {
+        const uint16_t error = subject_.outputs().error;
+        const auto holds_soon = [&](auto condition) {
+            for (int call = 0; call < quiet_calls && !condition(); ++call)
+                next_call();
+            return condition();
+        };
+        plc_.cycles(2, 2); // the axis structure shows the state a little later
+        EXPECT_TRUE(holds_soon([&] { return !moves() || axis_->plcopen_state != plcopen_state::standstill; }))
+            << "the axis moves in StandStill; error " << error;
+        // A movement that the block has not taken over yet is none of its business.
+        if (error != 0 && conditions_.after_error == AfterError::stands &&
+            !disturbance.other_block_commands && !lead_in_.Busy) {
+            EXPECT_TRUE(holds_soon([&] { return !moves(); })) << "the axis moves on after error " << error;
+        }
+    }
+
+    void bring_back(bench::SimulatedDrive& drive)
+    {
+        next_call();
+        drive.power_on();
+        master_move_.Execute = false;
+        bring_up();
+    }
+
+    void clean_up(bench::SimulatedDrive* lost_drive)
+    {
+        in_trial_ = false;
+        subject_.set_trigger(false);
+        settle();
+        if (lost_drive != nullptr) {
+            ASSERT_NO_FATAL_FAILURE(bring_back(*lost_drive));
+        }
+        stop_.Execute = true;
+        ASSERT_TRUE(until([&] { return stop_.Done || stop_.Error || stop_.CommandAborted; }))
+            << "MC_Stop hangs";
+        stop_.Execute = rival_.Execute = lead_in_.Execute = false;
+        ASSERT_TRUE(until([&] { return !subject_.outputs().busy && subject_.outputs().state == 0; }))
+            << "the block stays in state " << subject_.outputs().state;
+        next_call();
+        change_input(false);
+        ASSERT_NO_FATAL_FAILURE(switch_on());
+
+        until([&] { return !rival_.Busy && !lead_in_.Busy; });
+        for (const DRX40AXIS_typ* axis : {axis_, virtual_axis_, master_})
+            EXPECT_EQ(held_locks(*axis), "") << "locks are held";
+        machine().execute(MC_MoveAbsolute_typ{.Axis = axis_,
+                                              .Position = static_cast<float>(++moves_ % 2),
+                                              .Velocity = 50'000,
+                                              .Acceleration = steep,
+                                              .Deceleration = steep,
+                                              .Direction = move_direction::shortest_way});
+    }
+
+    const Conditions& conditions_;
+    const Subject subject_;
+    const bool simulated_;
+
+    bench::Controller plc_;
+    bench::PlkBus* bus_ = nullptr;
+    bench::SimulatedDrive* drive_ = nullptr;
+    bench::SimulatedDrive* master_drive_ = nullptr;
+    DRX40AXIS_typ* axis_ = nullptr;
+    DRX40AXIS_typ* virtual_axis_ = nullptr;
+    DRX40AXIS_typ* other_axis_ = nullptr; ///< the real one of the master's drive
+    DRX40AXIS_typ* master_ = nullptr;
+
+    MC_Power_typ power_{};
+    MC_Stop_typ stop_{};
+    MC_MoveVelocity_typ rival_{.Velocity = slow, .Acceleration = steep, .Deceleration = steep};
+    MC_MoveVelocity_typ lead_in_ = rival_;
+    MC_MoveVelocity_typ master_move_ = rival_;
+
+    std::set<int> moments_;
+    int calls_ = 0;
+    int moves_ = 0;
+    bool in_trial_ = false;
+    bool input_changed_ = false;
+    bool refuse_next_request_ = false;
+};
+
+} // namespace
+
+void run_trials(const Conditions& conditions, const std::function<Subject()>& new_instance)
+{
+    if (conditions.drives != Drives::simulated)
+        Trials(conditions, new_instance(), false).run();
+    if (conditions.drives != Drives::emulated && !testing::Test::HasFailure())
+        Trials(conditions, new_instance(), true).run();
+}
+
+} // namespace disturbances

@@ -1,0 +1,36 @@
+#include "held_locks.h"
+
+#include "state/library_records.h"
+
+#include <utility>
+
+std::string held_locks(const DRX40AXIS_typ& axis)
+{
+    const motion_library::McObj& object = motion_library::object_of(&axis);
+    const motion_library::McMod& channel = *object.mcMod;
+    const motion_library::McList& library = *object.mcList;
+    const std::pair<const char*, uint8_t> locks[] = {
+        {"object", object.objLock},
+        {"list", object.parArrayLock.count},
+        {"set-up", object.setupLock.count},
+        {"data object", object.dataObjectLock.count},
+        {"phase shift", object.phaseShift.lock.count},
+        {"offset shift", object.offsetShift.lock.count},
+        {"load limits", object.loadLimitFlags},
+        {"drive blocks", channel.dfxLock},
+        {"cyclic data", channel.cyclicLock.count},
+        {"send", channel.sendLock.count},
+        {"receive", channel.receiveLock.count},
+        {"power meter", channel.powerMeterLock.count},
+        {"velocity control", channel.velocityControlLock.count},
+        {"message", library.msgRecord->lock.count},
+        {"data module", library.parStructRecord->lock.count},
+        {"equations", library.equSysArea->lock.count},
+    };
+    std::string names;
+    for (const auto& [name, count] : locks) {
+        if (count != 0)
+            names += std::string(names.empty() ? "" : ", ") + name;
+    }
+    return names;
+}

@@ -1,0 +1,90 @@
+// Moves, stop, homing, jog and cyclic data under disturbances.
+
+#include "disturbances.h"
+
+#include "cyclic_data.h"
+#include "homing.h"
+#include "jog.h"
+#include "moves.h"
+#include "power_and_status.h"
+
+#include "parameter_ids.h"
+
+namespace disturbances::single_axis_rows
+{
+
+constexpr float fast = 10'000;
+constexpr float hard = 500'000;
+const bench::AxisOptions periodic = {.attributes = R"(PLCopen_ModPos="3600,1")"};
+
+/// After an error of a move, its movement goes on.
+template <class Block>
+void disturb_move(Block inputs, const bench::AxisOptions& axis = {}, Drives drives = Drives::both)
+{
+    inputs.Velocity = fast;
+    inputs.Acceleration = inputs.Deceleration = hard;
+    disturb<Block>({.inputs = inputs, .drives = drives, .axis = axis, .after_error = AfterError::goes_on});
+}
+
+template <class Block>
+void disturb_jog(Block inputs, const bench::AxisOptions& axis = {})
+{
+    inputs.Velocity = fast;
+    inputs.Acceleration = inputs.Deceleration = hard;
+    inputs.JogPositive = true;
+    disturb<Block>({.inputs = inputs, .axis = axis});
+}
+
+constexpr TriggerInput_typ trigger = {.EventSource = 20};
+
+TEST(Disturbed, MC_MoveAbsolute) { disturb_move(MC_MoveAbsolute_typ{.Position = 3000}, periodic); }
+TEST(Disturbed, MC_MoveAdditive) { disturb_move(MC_MoveAdditive_typ{.Distance = 3000}); }
+TEST(Disturbed, MC_MoveVelocity) { disturb_move(MC_MoveVelocity_typ{}); }
+
+TEST(Disturbed, MovesThatStopAfterATrigger)
+{
+    disturb_move(MC_KQ_MoveAbsoluteTriggStop_typ{.TriggerInput = trigger, .Position = 3000}, {},
+                 Drives::emulated);
+    disturb_move(MC_KQ_MoveAdditiveTriggStop_typ{.TriggerInput = trigger, .Distance = 3000}, {},
+                 Drives::emulated);
+    disturb_move(MC_KQ_MoveVelocityTriggStop_typ{.TriggerInput = trigger}, {}, Drives::emulated);
+}
+
+TEST(Disturbed, MC_Halt)
+{
+    disturb<MC_Halt_typ>(
+        {.inputs = {.Deceleration = 50'000}, .moving = true, .after_error = AfterError::goes_on});
+}
+
+/// A drive does not refuse a stop.
+TEST(Disturbed, MC_Stop)
+{
+    disturb<MC_Stop_typ>({.inputs = {.Deceleration = 50'000}, .drives = Drives::emulated, .moving = true});
+}
+
+TEST(Disturbed, MC_Home) { disturb<MC_Home_typ>({.inputs = {.HomingMode = 1}}); }
+
+TEST(Disturbed, MC_KQ_JogVelocity) { disturb_jog(MC_KQ_JogVelocity_typ{}); }
+TEST(Disturbed, MC_KQ_JogLimitPosition) { disturb_jog(MC_KQ_JogLimitPosition_typ{.LastPosition = 100'000}); }
+
+TEST(Disturbed, MC_KQ_JogTargetPosition)
+{
+    disturb_jog(MC_KQ_JogTargetPosition_typ{.TargetPosition = 3000, .GoToTarget = true}, periodic);
+}
+
+template <class Block>
+void disturb_cyclic_data(uint16_t par_id)
+{
+    static int32_t value;
+    disturb<Block>({.inputs = {.ParID = par_id, .DataAddress = &value, .DataType = any_data_type},
+                    .drives = Drives::simulated,
+                    .fresh_drive = true});
+}
+
+TEST(Disturbed, MC_KQ_InitCyclicRead) { disturb_cyclic_data<MC_KQ_InitCyclicRead_typ>(parid::motor_torque); }
+TEST(Disturbed, MC_KQ_CyclicRead) { disturb_cyclic_data<MC_KQ_CyclicRead_typ>(parid::motor_torque); }
+TEST(Disturbed, MC_KQ_InitCyclicWrite) { disturb_cyclic_data<MC_KQ_InitCyclicWrite_typ>(parid::speed_gain); }
+TEST(Disturbed, MC_KQ_CyclicWrite) { disturb_cyclic_data<MC_KQ_CyclicWrite_typ>(parid::speed_gain); }
+TEST(Disturbed, MC_ReadActualTorque) { disturb<MC_ReadActualTorque_typ>({.drives = Drives::simulated}); }
+
+} // namespace disturbances::single_axis_rows
