@@ -24,9 +24,20 @@ Status get_ident(const Target*, NameQuestion& request)
     return request.answer != 0 ? status::done : status::powerlink_name_unknown;
 }
 
+/// A device is an interface, or a station that has named channels.
+const PlkBus* bus_of_device(const std::string& name)
+{
+    for (const auto& bus : driver().buses()) {
+        const auto channel = bus->channels.lower_bound({name, ""});
+        if (channel != bus->channels.end() && channel->first.first == name)
+            return bus.get();
+    }
+    return driver().find_bus(name);
+}
+
 Status get_bus_number(const Target*, NameQuestion& request)
 {
-    const PlkBus* bus = request.name != nullptr ? driver().find_bus(std::string(request.name)) : nullptr;
+    const PlkBus* bus = request.name != nullptr ? bus_of_device(request.name) : nullptr;
     if (bus == nullptr)
         return status::powerlink_name_unknown;
     request.answer = bus->number;
@@ -73,6 +84,7 @@ Status get_channel_information(const Target*, ChannelQuestion& information)
         information.attribute = channel.attribute;
         information.bit_offset = channel.bit_offset;
         information.bit_length = channel.bit_length;
+        information.data_type = channel.data_type;
         information.direction = channel.direction;
         information.frame_node = channel.node;
         return status::done;

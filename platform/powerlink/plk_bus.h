@@ -22,6 +22,7 @@ struct NamedChannel
     uint8_t direction; ///< 1 from the node, 2 to it
     uint8_t node;      ///< whose frame it is
     uint8_t attribute = 0;
+    uint16_t data_type = 0; ///< as `ChannelQuestion` has it
 };
 
 class PlkBus

@@ -6,6 +6,7 @@
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parid_transfer.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -54,15 +55,6 @@ uint16_t choose_shared_channel(const NetReceiveChannel (&channels)[receive_chann
 
 /// Adds the entry that makes a channel (index 0 to 4) listen to a station. Bit offset and data type go before it.
 void add_receive_station(ParameterList& list, uint8_t channel, uint8_t station);
-
-/// A value in the frames of a station.
-struct NetworkDataPoint
-{
-    uint8_t station;
-    uint8_t interpolationMode;
-    uint16_t bitOffset;
-    uint16_t dataType;
-};
 
 /// The block begins with the state `channel_setup::receiver`.
 struct ReceiveNetworkDataRequest

@@ -1,0 +1,105 @@
+// MC_KQ_InitModPos: the drive gets the period first, and only then the library counts in it.
+
+#include "parameter_lists.h"
+
+#include "frame/block_frame.h"
+
+#include "function_block_ids.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace motion_library
+{
+
+namespace
+{
+
+using ModPosCall = BlockCall<MC_KQ_InitModPos_typ>;
+
+constexpr uint8_t sending_period = 1;
+constexpr uint8_t waiting_for_period = 2;
+
+bool is_at_rest(const McObj& object) { return object.axisState <= state_standstill; }
+
+Step take_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
+{
+    if (!is_at_rest(call.object()))
+        return call.fail(error::axis_state_not_allowed);
+    block.PeriodLatch = block.Period;
+    block.FactorLatch = std::max<uint32_t>(block.Factor, 1);
+    if (block.PeriodLatch > std::numeric_limits<int32_t>::max())
+        return call.fail(error::input_parameter_invalid);
+    return call.go(sending_period);
+}
+
+/// Needs the list lock and the object lock, so that no movement starts in the old units.
+Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
+{
+    McObj& object = call.object();
+    const DRX40AXIS_typ& axis = call.axis();
+    ModuloRecord& modulo = object.modulo;
+    const bool new_period = block.PeriodLatch != modulo.period;
+    set_period_and_units(modulo, block.PeriodLatch, block.FactorLatch);
+    if (new_period) {
+        ModuloInit(modulo, axis.status.position);
+        const PeriodicPosition target = split_position(object.commandedOffset + object.commandedPos, modulo.period);
+        object.commandedOffset = target.base;
+        object.commandedPos = target.inside;
+    }
+    Modulo(modulo, axis.status.position); // whoever sees `Done` reads the new position
+    ++object.positionResetCount;
+
+    take_limits(object, axis);
+    object.plcopen.CommandedPosition = static_cast<float>(object.commandedPos) * modulo.reciprocal;
+    object.plcopen.swLimitsIgnored = modulo.period != 0 || !is_real(axis);
+    return call.go(done_state);
+}
+
+Step send_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
+{
+    if (!call.ready(check::initialised))
+        return Step::wait;
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    const McObj& object = call.object();
+    if (!is_at_rest(object))
+        return call.fail(error::axis_state_not_allowed);
+
+    const bool periodic = block.PeriodLatch != 0;
+    if (!periodic && !is_real(call.axis()))
+        return change_units(call, block);
+    if (periodic)
+        list.set(par_id(object, Slot::period), block.PeriodLatch);
+    list.set(par_id(object, Slot::ignore_sw_limits), uint8_t{periodic});
+    return call.send(list, ListKind::setup_no_shadows, waiting_for_period);
+}
+
+Step wait_for_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
+{
+    const ListAnswer answer = list_answer(block.AxisLatch);
+    if (answer != ListAnswer::done)
+        return answer == ListAnswer::pending ? Step::wait : call.fail(error::parameter_list_failed);
+    const AxisLock lock(block.AxisLatch);
+    return lock ? change_units(call, block) : Step::wait;
+}
+
+Step period_step(ModPosCall& call, MC_KQ_InitModPos_typ& block)
+{
+    switch (block.State) {
+    case idle_state: return take_period(call, block);
+    case sending_period: return send_period(call, block);
+    default: return wait_for_period(call, block);
+    }
+}
+
+} // namespace
+} // namespace motion_library
+
+using namespace motion_library;
+
+void MC_KQ_InitModPos(MC_KQ_InitModPos_typ* block)
+{
+    run_block(*block, {.fb_id = fb_id::MC_KQ_InitModPos}, period_step);
+}
