@@ -12,12 +12,6 @@ namespace motion_library
 namespace
 {
 
-bool same_drive_channel(const nc_user_head& a, const nc_user_head& b)
-{
-    return a.interface_type == b.interface_type && a.interface_index == b.interface_index &&
-           a.node == b.node && a.channel == b.channel;
-}
-
 uint16_t not_initialised(const DRX40AXIS_typ* axis)
 {
     const uint16_t result = initDone(axis);
@@ -71,6 +65,14 @@ bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
         return true;
     return b->head.interface_type == interface_type::can &&
            a->head.interface_index == b->head.interface_index;
+}
+
+bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
+{
+    const nc_user_head& x = a->head;
+    const nc_user_head& y = b->head;
+    return x.interface_type == y.interface_type && x.interface_index == y.interface_index &&
+           x.node == y.node && x.channel == y.channel;
 }
 
 uint16_t initDone(const DRX40AXIS_typ* axis)
@@ -151,7 +153,7 @@ bool CheckFunctMulti(CheckFunctMultiRequest& request)
         request.errorId = error::controller_off;
     else if ((flags & check::slave_homed) != 0 && not_homed(slave))
         request.errorId = error::axis_not_homed;
-    else if ((flags & check::send_channel_active) != 0 && !same_drive_channel(master->head, slave.head) &&
+    else if ((flags & check::send_channel_active) != 0 && !on_one_drive_channel(master, &slave) &&
              channel_lost(*master, request.channelIndex))
         request.errorId = error::cyclic_transfer_aborted;
     return true;

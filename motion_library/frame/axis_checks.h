@@ -17,6 +17,9 @@ inline DRX40AXIS_typ* all_axes() { return reinterpret_cast<DRX40AXIS_typ*>(UINTP
 /// Can values go from one axis to the other over the network?
 bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
+/// Returns whether two axes are the real and the virtual axis of one drive channel, or the same axis.
+bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
+
 inline constexpr uint16_t init_not_yet = 0;
 inline constexpr uint16_t init_finished = 1;
 /// Has the axis got its parameters? One of the two above or an error.

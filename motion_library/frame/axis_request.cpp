@@ -32,7 +32,16 @@ AxisRequest::~AxisRequest()
         unlockMcObj(axis_);
 }
 
-bool AxisRequest::send(uint16_t subject, uint16_t action, void* record, uint16_t fb_id)
+bool AxisRequest::send_list(uint16_t action, uint16_t fb_id)
+{
+    McObj& object = object_of(axis_);
+    if (!hand_over(ncPAR_LIST, action, &object.parArray.header, fb_id))
+        return false;
+    await_list_answer(object);
+    return true;
+}
+
+bool AxisRequest::hand_over(uint16_t subject, uint16_t action, void* record, uint16_t fb_id)
 {
     axis_->service.data_address = record;
     if (McNcaction(axis_, subject, action, fb_id) != action_status::accepted)

@@ -10,12 +10,13 @@
 namespace motion_library
 {
 
-/// A keyed lock for the time of a scope, or longer after `keep`; false when it was refused.
+/// A keyed lock for the time of a scope, or longer after `keep`; false when it was refused. A lock that was held before
+/// stays held.
 class ScopedKey
 {
 public:
     ScopedKey(KeyedLock& lock, uint8_t& key, bool wanted = true)
-        : lock_(lock), key_(key), taken_(wanted && LockSemaphore(lock, key))
+        : lock_(lock), key_(key), kept_(holds(lock, key)), taken_(wanted && LockSemaphore(lock, key))
     {}
     ~ScopedKey()
     {
@@ -27,12 +28,13 @@ public:
 
     explicit operator bool() const { return taken_; }
     void keep() { kept_ = true; }
+    KeyedLock& lock() const { return lock_; }
 
 private:
     KeyedLock& lock_;
     uint8_t& key_;
+    bool kept_;
     bool taken_;
-    bool kept_ = false;
 };
 
 /// Holds a keyed lock and the object lock; false when one was refused. At the end of its scope it gives back both, the
@@ -48,10 +50,24 @@ public:
 
     explicit operator bool() const { return locked_; }
 
-    /// Hands the record to the manager. Returns whether it was accepted; every refusal is worth another try.
-    [[nodiscard]] bool send(uint16_t subject, uint16_t action, void* record, uint16_t fb_id);
+    /// Hands the record to the manager, which answers in `signs` (see `await_answer`). Returns whether it was accepted; every
+    /// refusal is worth another try.
+    template <class... Signs>
+    [[nodiscard]] bool send(uint16_t subject, uint16_t action, void* record, uint16_t fb_id,
+                            const Signs&... signs)
+    {
+        if (!hand_over(subject, action, record, fb_id))
+            return false;
+        await_answer(key_.lock(), signs...);
+        return true;
+    }
+
+    /// Does the same for the axis's own list header, which the caller has filled.
+    [[nodiscard]] bool send_list(uint16_t action, uint16_t fb_id);
 
 private:
+    bool hand_over(uint16_t subject, uint16_t action, void* record, uint16_t fb_id);
+
     DRX40AXIS_typ* axis_;
     ScopedKey key_;
     bool locked_;

@@ -2,6 +2,8 @@
 
 #include "state/library_records.h"
 
+#include "actions.h"
+
 #include <cstring>
 
 namespace motion_library
@@ -10,13 +12,8 @@ namespace motion_library
 DataObjectRequest::DataObjectRequest(DRX40AXIS_typ* axis, uint8_t& key)
     : access_(axis, object_of(axis).dataObjectLock, key), record_(object_of(axis).dataObjectRequest)
 {
-    if (!access_)
-        return;
-    // The answer of the last request stays until the manager accepts this one.
-    record_ = {.result = record_.result,
-               .init_done = record_.init_done,
-               .done = record_.done,
-               .error = record_.error};
+    if (access_)
+        record_ = {};
 }
 
 void DataObjectRequest::name_object(const char* name)
@@ -26,9 +23,8 @@ void DataObjectRequest::name_object(const char* name)
 
 bool DataObjectRequest::send(uint16_t subject, uint16_t action, uint16_t fb_id)
 {
-    // Starting a sequence clears only its own answer: the `done` of the download before must not pass for it.
-    record_.done = 0;
-    return access_.send(subject, action, &record_, fb_id);
+    const uint8_t& done = action == ncINIT ? record_.init_done : record_.done;
+    return access_.send(subject, action, &record_, fb_id, done, record_.error);
 }
 
 ServiceAnswer data_object_answer(const DRX40AXIS_typ* axis)

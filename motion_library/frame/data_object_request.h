@@ -1,15 +1,15 @@
 /// Downloads of parameter sequences, parameter tables and cam profiles. An axis has one request record for all of them,
 /// so one runs at a time: its lock is taken with the request and held until the answer.
 ///
-///     DataObjectRequest request(axis, block.DataObjectKey);
+///     DataObjectRequest request(axis, block.DataObjectLockKey);
 ///     if (!request)
 ///         return Step::wait;
 ///     request.name_object(block.NameLatch);
 ///     request->index = block.IndexLatch;
 ///     if (request.send(ncCAM_DATA, ncDOWNLOAD, fb_id)) ...         // else built anew in the next call
 ///
-/// In later calls the block asks `data_object_answer` until it is no longer `pending`, notes what the drive has now, and
-/// then calls `unlock_data_object`.
+/// In later calls the block asks `data_object_answer` until it is no longer `pending`, and notes what the drive has now. The
+/// frame gives the lock back when the block ends; one that goes on calls `unlock_data_object`.
 #pragma once
 
 #include "frame/axis_request.h"

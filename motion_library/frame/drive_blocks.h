@@ -14,7 +14,7 @@
 ///     blocks.set(list, dfx::cmp::threshold[1], position);  // what depends on the block's inputs
 ///     list.send(..., ncINIT | action_flag::library);
 ///
-/// When the list is done, `note_created_blocks` marks what it has created.
+/// When the list is done, `BlockCall::take_answer` and its like mark what it has created.
 #pragma once
 
 #include "frame/parameter_list.h"

@@ -50,9 +50,10 @@ bool send_read_list(DRX40AXIS_typ* axis, uint8_t& list_key,
                     std::initializer_list<par_entry_address> parameters, uint16_t fb_id)
 {
     AxisRequest request(axis, list_key);
-    return request && parameters.size() <= read_capacity &&
-           request.send(ncPAR_LIST, ncREAD | action_flag::library,
-                        &fill_list(axis, parameters, par_list_flag::tail_count), fb_id);
+    if (!request || parameters.size() > read_capacity)
+        return false;
+    fill_list(axis, parameters, par_list_flag::tail_count);
+    return request.send_list(ncREAD | action_flag::library, fb_id);
 }
 
 } // namespace motion_library

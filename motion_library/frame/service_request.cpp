@@ -24,10 +24,8 @@ ServiceStart send(AxisRequest& access, DRX40AXIS_typ* axis, const ServiceRequest
         std::memcpy(service.text, request.text, sizeof(service.text));
     service.par_id = request.par_id;
     service.answer = service_answer::pending;
-    if (access.send(ncSERVICE, request.action, request.value, fb_id))
-        return ServiceStart::accepted;
-    service.answer = service_answer::never_used;
-    return ServiceStart::later;
+    const bool accepted = access.send(ncSERVICE, request.action, request.value, fb_id, service.answer);
+    return accepted ? ServiceStart::accepted : ServiceStart::later;
 }
 
 template <class Integer>

@@ -5,5 +5,8 @@
 #include "homing.h"
 #include "jog.h"
 #include "moves.h"
+#include "parameter_lists.h"
+#include "parid_access.h"
+#include "parid_transfer.h"
 #include "position_records.h"
 #include "power_and_status.h"

@@ -1,23 +1,27 @@
 /// The types of drive parameters, as the `DataType` inputs of the blocks name them.
 #pragma once
 
+#include "parid_type.h"
+
 #include <cstdint>
 
 namespace parameter_type_code
 {
-inline constexpr uint16_t none = 0; ///< a command without a value
-inline constexpr uint16_t boolean = 1;
-inline constexpr uint16_t sint = 2;
-inline constexpr uint16_t int16 = 3;
-inline constexpr uint16_t dint = 4;
-inline constexpr uint16_t usint = 5;
-inline constexpr uint16_t uint16 = 6;
-inline constexpr uint16_t udint = 7;
-inline constexpr uint16_t real = 8;
-inline constexpr uint16_t time = 9;  ///< five bytes
-inline constexpr uint16_t text = 10; ///< `DataType` needs its length too: see `text_type`
-inline constexpr uint16_t data = 11;
-inline constexpr uint16_t record = 12; ///< up to four other parameters
+constexpr uint16_t of(parid_type type) { return static_cast<uint16_t>(type); }
+
+inline constexpr uint16_t none = of(parid_type::none); ///< a command without a value
+inline constexpr uint16_t boolean = of(parid_type::byte);
+inline constexpr uint16_t sint = of(parid_type::i8);
+inline constexpr uint16_t int16 = of(parid_type::i16);
+inline constexpr uint16_t dint = of(parid_type::i32);
+inline constexpr uint16_t usint = of(parid_type::u8);
+inline constexpr uint16_t uint16 = of(parid_type::u16);
+inline constexpr uint16_t udint = of(parid_type::u32);
+inline constexpr uint16_t real = of(parid_type::f32);
+inline constexpr uint16_t time = of(parid_type::time); ///< five bytes
+inline constexpr uint16_t text = of(parid_type::text); ///< `DataType` needs its length too: see `text_type`
+inline constexpr uint16_t data = of(parid_type::function);
+inline constexpr uint16_t record = of(parid_type::record); ///< up to four other parameters
 } // namespace parameter_type_code
 
 /// Returns the `DataType` of a text parameter with this many bytes.

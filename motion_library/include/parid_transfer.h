@@ -22,8 +22,8 @@ namespace receive_interpolation
 inline constexpr uint8_t off = 0;
 inline constexpr uint8_t linear = 1;
 inline constexpr uint8_t quadratic = 2;
-inline constexpr uint8_t quadratic_smooth = 4;
-inline constexpr uint8_t highest = 4; ///< the drive decides which of the modes up to here it has
+inline constexpr uint8_t quadratic_damped = 4; ///< overshoots less
+inline constexpr uint8_t highest = 4;          ///< the drive decides which of the modes up to here it has
 } // namespace receive_interpolation
 
 /// Makes a drive send one of its parameters. A channel that another request uses gives 29262, no free one 29227.
@@ -180,18 +180,18 @@ inline constexpr int count = 5;
 } // namespace network_encoder_input
 
 /// What the drive has to know of an encoder in the network.
-    struct NetworkEncoder
-    {
-        uint32_t IncrementsPerRevolution;
-        uint32_t Units; ///< of `Revolutions` revolutions
-        uint32_t Revolutions;
-        uint8_t CountDirection; ///< as the drive takes it: 0 standard, 255 inverse
-        uint32_t RangeLow;      ///< of the position, the two halves of 64 bits
-        uint32_t RangeHigh;
-        float MaxCycleTime;      ///< s
-        float FilterTime;        ///< s
-        float ExtrapolationTime; ///< s
-    };
+struct NetworkEncoder
+{
+    uint32_t IncrementsPerRevolution;
+    uint32_t Units; ///< of `Revolutions` revolutions
+    uint32_t Revolutions;
+    uint8_t CountDirection; ///< as the drive takes it: 0 standard, 255 inverse
+    uint32_t RangeLow;      ///< of the position, the two halves of 64 bits
+    uint32_t RangeHigh;
+    float MaxCycleTime;      ///< s
+    float FilterTime;        ///< s
+    float ExtrapolationTime; ///< s
+};
 
 /// Makes the position that another POWERLINK station sends the drive's virtual encoder. It needs a real axis on POWERLINK
 /// without simulation, and a station on the same interface. Each data point takes one receive channel.
@@ -199,13 +199,13 @@ struct MC_KQ_InitReceiveNetworkEnc_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitReceiveNetworkEnc";
 
-    DRX40AXIS_typ* Axis;                                 ///< in
-    uint8_t Mode;                                        ///< in, one of `network_encoder_mode`
-    const char* DeviceName;                              ///< in, the station as the network's configuration names it
+    DRX40AXIS_typ* Axis;    ///< in
+    uint8_t Mode;           ///< in, one of `network_encoder_mode`
+    const char* DeviceName; ///< in, the station as the network's configuration names it
     const char* DataPoint[network_encoder_input::count]; ///< in, names of its data points; 0 or empty = none
-    NetworkEncoder Parameters; ///< in
-    uint16_t ErrorID;            ///< out
-    uint16_t PositionParID;      ///< out, with `Done`: the drive's parameter that holds the filtered position
+    NetworkEncoder Parameters;                           ///< in
+    uint16_t ErrorID;                                    ///< out
+    uint16_t PositionParID; ///< out, with `Done`: the drive's parameter that holds the filtered position
     DRX40AXIS_typ* AxisLatch;
     NetworkEncoder ParametersLatch;
     uint32_t ModeWord;

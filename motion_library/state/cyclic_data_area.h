@@ -101,7 +101,7 @@ struct CyclicDataArea
     uint8_t nextRecord;
     uint8_t lastSent; ///< sequence numbers
     uint8_t lastAnswered;
-    uint8_t confirmationTarget; ///< answered: the drive has served every record with the new slots
+    uint8_t confirmationMark; ///< `lastSent` when the drive had taken the newest slots
     uint8_t lastRecord;
     uint8_t cycleDivider; ///< packing runs in every n-th call
     uint8_t dividerCountdown;

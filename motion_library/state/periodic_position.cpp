@@ -29,8 +29,6 @@ void ModuloInit(ModuloRecord& record, int32_t drive_position)
     record.setBase = 0;
     record.setInside = 0;
     record.actual = drive_position;
-    if (record.period == 0)
-        return;
     const PeriodicPosition start = split_position(drive_position, record.period);
     record.base = start.base;
     record.inside = start.inside;

@@ -2,44 +2,67 @@
 
 #include "state/library_records.h"
 
+#include <algorithm>
+
 namespace motion_library
 {
 
-void setPLCopenParameters(McObj& object, const DRX40AXIS_typ& axis)
+namespace
+{
+
+constexpr float virtual_axis_speed_limit = 4294967296.0F;
+
+void convert_limits(McObj& object, const DRX40AXIS_typ& axis)
 {
     const axis_limits& limits = axis.limits;
     const axis_basis_move& move = axis.basis_move;
     const float user = object.modulo.reciprocal;
 
+    PlcopenParameters& plcopen = object.plcopen;
+    plcopen.SWLimitPos = static_cast<float>(limits.sw_end_pos) * user;
+    plcopen.SWLimitNeg = static_cast<float>(limits.sw_end_neg) * user;
+    plcopen.MaxPositionLag = limits.lag_stop * user;
+    plcopen.MaxVelocitySystem = plcopen.MaxVelocityAppl = limits.speed_pos * user;
+    plcopen.MaxAccelerationSystem = plcopen.MaxAccelerationAppl = limits.accel_pos * user;
+    plcopen.MaxDecelerationSystem = plcopen.MaxDecelerationAppl = limits.decel_pos * user;
+    const float basis[] = {move.speed_pos, move.speed_neg, move.accel_pos,
+                           move.decel_pos, move.accel_neg, move.decel_neg};
+    std::ranges::transform(basis, plcopen.basisMovement, [user](float value) { return value * user; });
+    plcopen.unitsFactor = object.modulo.units;
+    plcopen.period = object.modulo.period;
+}
+
+} // namespace
+
+void setPLCopenParameters(McObj& object, const DRX40AXIS_typ& axis)
+{
     object.plcopen = {
         .CommandedPosition = object.plcopen.CommandedPosition,
-        .SWLimitPos = static_cast<float>(limits.sw_end_pos) * user,
-        .SWLimitNeg = static_cast<float>(limits.sw_end_neg) * user,
         .EnableLimitPos = true,
         .EnableLimitNeg = true,
         .EnablePosLagMonitoring = true,
         .stopConfigMode = no_stop_configuration,
-        .MaxPositionLag = limits.lag_stop * user,
-        .MaxVelocitySystem = limits.speed_pos * user,
-        .MaxVelocityAppl = limits.speed_pos * user,
-        .ActualVelocity = axis.status.speed * user,
+        .ActualVelocity = axis.status.speed * object.modulo.reciprocal,
         .CommandedVelocity = 0,
-        .MaxAccelerationSystem = limits.accel_pos * user,
-        .MaxAccelerationAppl = limits.accel_pos * user,
-        .MaxDecelerationSystem = limits.decel_pos * user,
-        .MaxDecelerationAppl = limits.decel_pos * user,
         .MaxJerk = object.plcopen.MaxJerk,
-        .velocityOverride = static_cast<float>(move.speed_override),
-        .basisMovement = {move.speed_pos * user, move.speed_neg * user, move.accel_pos * user,
-                          move.decel_pos * user, move.accel_neg * user, move.decel_neg * user},
-        .unitsFactor = object.modulo.units,
-        .period = object.modulo.period,
+        .velocityOverride = static_cast<float>(axis.basis_move.speed_override),
         .targetTolerance = object.plcopen.targetTolerance,
         .interpolationModePos = 2,
         .interpolationModeOther = 1,
         .stopMode = no_stop_configuration,
         .swLimitsIgnored = 0,
     };
+    convert_limits(object, axis);
+}
+
+void take_limits(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const axis_limits& limits = axis.limits;
+    convert_limits(object, axis);
+    object.speedLimitPos = is_real(axis) ? limits.speed_pos : virtual_axis_speed_limit;
+    object.speedLimitNeg = is_real(axis) ? limits.speed_neg : virtual_axis_speed_limit;
+    const float jolt_time = std::max(limits.jolt_time, object.mcNode->cycleTime);
+    object.plcopen.MaxJerk = limits.accel_pos / jolt_time * object.modulo.reciprocal;
 }
 
 } // namespace motion_library

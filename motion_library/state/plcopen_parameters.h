@@ -47,4 +47,8 @@ inline constexpr uint8_t no_stop_configuration = 255;
 /// Fills the parameters from the axis structure.
 void setPLCopenParameters(McObj&, const DRX40AXIS_typ&);
 
+/// Takes only the limits from the axis structure, in the axis's present units, with `MaxJerk` and the speed limits of both
+/// directions. Switches and modes stay as they are.
+void take_limits(McObj&, const DRX40AXIS_typ&);
+
 } // namespace motion_library

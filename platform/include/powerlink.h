@@ -64,7 +64,8 @@ struct ChannelQuestion
     uint8_t reserved_14[2];
     uint16_t bit_length;
     uint8_t reserved_18[2];
-    uint16_t data_type; ///< 1 BOOL, 2 to 4 signed and 5 to 7 unsigned of 1, 2 and 4 bytes, 8 REAL; others above 9
+    uint16_t
+        data_type; ///< 1 BOOL, 2 to 4 signed and 5 to 7 unsigned of 1, 2 and 4 bytes, 8 REAL; others above 9
     uint8_t reserved_22[2];
     uint8_t direction;
     uint8_t frame_node;

@@ -5,11 +5,9 @@
 #include "frame/block_frame.h"
 #include "frame/cyclic_data/packing.h"
 #include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/values.h"
 
 #include "function_block_ids.h"
-
-#include <algorithm>
-#include <iterator>
 
 namespace motion_library
 {
@@ -131,26 +129,11 @@ void call_init_block(Block& block, uint16_t fb_id, uint8_t first_state)
 
 // ---- MC_KQ_CyclicRead
 
-void read_value(MC_KQ_CyclicRead_typ& block, const McObj& object)
+const CyclicReadSlot* own_slot(const MC_KQ_CyclicRead_typ& block)
 {
-    const CyclicDataArea& data = object.mcMod->cyclic;
-    const McCycLayout& layout = *object.mcNode->layout;
-    const bool every_cycle = block.ModeLatch == cyclic_read_mode::every_cycle;
-    const uint8_t record = every_cycle ? data.lastRecord : block.RecordIndex;
-    const CyclicReadSlot* slots = &data.readSlot[record * layout.recordEntries];
-    const CyclicReadSlot* end = slots + data.record[record].entries();
-    const CyclicReadSlot* slot =
-        std::find_if(slots, end, [&](const CyclicReadSlot& s) { return s.parId == block.ParIDLatch; });
-    if (slot != end)
-        copy_value(block.DataAddressLatch, &data.values[slot->valueOffset], slot->size);
-}
-
-/// The drive may have restarted while the block was not called: another parameter can stand in its place now.
-bool slot_lost(const MC_KQ_CyclicRead_typ& block, const McObj& object)
-{
-    const int first = block.RecordIndex * object.mcNode->layout->recordEntries;
-    const CyclicReadSlot& slot = object.mcMod->cyclic.readSlot[first + block.EntryIndex];
-    return block.ModeLatch != cyclic_read_mode::every_cycle && slot.parId != block.ParIDLatch;
+    return block.ModeLatch == cyclic_read_mode::every_cycle
+               ? own_slot_of_every_record(block.AxisLatch, block.ParIDLatch)
+               : own_read_slot(block.AxisLatch, block.ParIDLatch, block.ValueOffset);
 }
 
 Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ& block)
@@ -164,14 +147,14 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
     case read_running: {
         if (!call.enabled())
             return call.go(idle_state);
-        const McObj& object = call.object();
-        if (!channel_runs(object))
+        if (!channel_runs(call.object()))
             return Step::wait;
-        if (slot_lost(block, object))
+        const CyclicReadSlot* slot = own_slot(block);
+        if (slot == nullptr) // the drive has restarted meanwhile
             return call.go(cyclic_setup::read);
         if (block.DataAddress != nullptr)
             block.DataAddressLatch = block.DataAddress;
-        read_value(block, object);
+        copy_value(block.DataAddressLatch, value_of(block.AxisLatch, *slot), slot->size);
         block.Valid = true;
         return Step::wait;
     }
@@ -213,20 +196,19 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
     case idle_state: return start(call, block, cyclic_setup::write);
 
     case running: {
-        CyclicWriteSlot& slot = call.object().mcMod->cyclic.writeSlot[block.SlotIndex];
-        const bool own_slot = slot.parId == block.ParIDLatch;
+        CyclicWriteSlot* slot = own_write_slot(block.AxisLatch, block.ParIDLatch, block.SlotIndex);
         if (!call.enabled()) {
-            if (own_slot)
-                slot.source = nullptr;
+            if (slot != nullptr)
+                slot->source = nullptr;
             return call.go(idle_state, Step::wait);
         }
         if (!channel_runs(call.object()))
             return Step::wait;
-        if (!own_slot) // the drive has restarted meanwhile
+        if (slot == nullptr) // the drive has restarted meanwhile
             return call.go(cyclic_setup::write);
         if (block.DataAddress != nullptr)
             block.DataAddressLatch = block.DataAddress;
-        write_value(block, call.object(), slot);
+        write_value(block, call.object(), *slot);
         block.Valid = true;
         return Step::wait;
     }

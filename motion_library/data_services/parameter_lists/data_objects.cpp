@@ -74,7 +74,8 @@ uint16_t fill(DataObjectRequest& request, MC_KQ_DownloadParSequ_typ& block)
 uint16_t fill(DataObjectRequest& request, MC_KQ_InitParSequ_typ& block)
 {
     const auto& lengths = object_of(block.AxisLatch).mcMod->sequenceLength;
-    return take_index(request, block) && lengths[block.SequencePlace] != 0 ? 0 : error::data_object_index_invalid;
+    return take_index(request, block) && lengths[block.SequencePlace] != 0 ? 0
+                                                                           : error::data_object_index_invalid;
 }
 
 template <class Block>
@@ -87,7 +88,8 @@ Step request_data_object(BlockCall<Block>& call, Block& block, const DataObjectU
         return Step::wait;
     if (const uint16_t error = fill(request, block))
         return call.fail(error);
-    return request.send(use.subject, use.action, use.fb_id) ? call.go(waiting_for_manager, Step::wait) : Step::wait;
+    return request.send(use.subject, use.action, use.fb_id) ? call.go(waiting_for_manager, Step::wait)
+                                                            : Step::wait;
 }
 
 template <class Block>
@@ -126,8 +128,8 @@ using namespace motion_library;
 
 void MC_KQ_InitParTabObj(MC_KQ_InitParTabObj_typ* block)
 {
-    run_data_object_block(
-        *block, {fb_id::MC_KQ_InitParTabObj, ncPAR_TABLE, ncDOWNLOAD, error::parameter_table_download_failed});
+    run_data_object_block(*block, {fb_id::MC_KQ_InitParTabObj, ncPAR_TABLE, ncDOWNLOAD,
+                                   error::parameter_table_download_failed});
 }
 
 void MC_KQ_DownloadParSequ(MC_KQ_DownloadParSequ_typ* block)
@@ -138,5 +140,6 @@ void MC_KQ_DownloadParSequ(MC_KQ_DownloadParSequ_typ* block)
 
 void MC_KQ_InitParSequ(MC_KQ_InitParSequ_typ* block)
 {
-    run_data_object_block(*block, {fb_id::MC_KQ_InitParSequ, ncPAR_SEQUENCE, ncINIT, error::sequence_init_failed});
+    run_data_object_block(*block,
+                          {fb_id::MC_KQ_InitParSequ, ncPAR_SEQUENCE, ncINIT, error::sequence_init_failed});
 }

@@ -43,7 +43,8 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     set_period_and_units(modulo, block.PeriodLatch, block.FactorLatch);
     if (new_period) {
         ModuloInit(modulo, axis.status.position);
-        const PeriodicPosition target = split_position(object.commandedOffset + object.commandedPos, modulo.period);
+        const PeriodicPosition target =
+            split_position(object.commandedOffset + object.commandedPos, modulo.period);
         object.commandedOffset = target.base;
         object.commandedPos = target.inside;
     }

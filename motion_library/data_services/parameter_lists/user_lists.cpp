@@ -39,7 +39,7 @@ Step send_user_list(BlockCall<Block>& call, Block& block, uint16_t action)
     header.tailCount = list.tailCount;
     header.flagWord = list.flagWord;
     header.mode = list.mode;
-    return request.send(action, header, call.fb_id()) ? call.go(waiting, Step::wait) : Step::wait;
+    return request.send_list(action, call.fb_id()) ? call.go(waiting, Step::wait) : Step::wait;
 }
 
 template <class Block>

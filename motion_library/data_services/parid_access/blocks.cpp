@@ -21,7 +21,10 @@ constexpr uint8_t waiting = 3;
 static_assert(parameter_text_length == sizeof(nc_service_req::text));
 
 template <class Block>
-concept WithVariable = requires(Block block) { block.DataAddress; };
+concept WithVariable = requires(Block block)
+{
+    block.DataAddress;
+};
 
 template <WithVariable Block>
 ServiceRequest request_with_variable(const Block& block, uint16_t action)
@@ -36,7 +39,8 @@ ServiceRequest request_with_variable(const Block& block, uint16_t action)
 ServiceRequest request_of(const MC_KQ_ReadParID_typ& block)
 {
     const bool traced = block.DataTypeLatch != any_data_type_untraced;
-    ServiceRequest request = request_with_variable(block, traced ? ncREAD : ncREAD | action_flag::without_trace);
+    ServiceRequest request =
+        request_with_variable(block, traced ? ncREAD : ncREAD | action_flag::without_trace);
     request.during_setup = true;
     return request;
 }

@@ -31,7 +31,8 @@ Step send_step(BlockCall<MC_KQ_InitSendParID_typ>& call, MC_KQ_InitSendParID_typ
     if (block.State == idle_state) {
         block.ParIDLatch = block.ParID;
         block.ChannelLatch = block.Channel;
-        return block.ParIDLatch != 0 ? call.go(channel_setup::sender) : call.fail(error::input_parameter_invalid);
+        return block.ParIDLatch != 0 ? call.go(channel_setup::sender)
+                                     : call.fail(error::input_parameter_invalid);
     }
     return set_up_sender(call, block, block.ChannelLatch, [&] {
         block.SendChannel = block.SendIndex + 1;
@@ -107,7 +108,8 @@ Step receive_step(ReceiveCall& call, MC_KQ_InitReceiveParID_typ& block)
 
 // ---- MC_KQ_InitMasterParIDTransfer
 
-Step transfer_step(BlockCall<MC_KQ_InitMasterParIDTransfer_typ>& call, MC_KQ_InitMasterParIDTransfer_typ& block)
+Step transfer_step(BlockCall<MC_KQ_InitMasterParIDTransfer_typ>& call,
+                   MC_KQ_InitMasterParIDTransfer_typ& block)
 {
     if (block.State == idle_state) {
         block.ParIDLatch = block.ParID;
@@ -134,7 +136,8 @@ Step transfer_step(BlockCall<MC_KQ_InitMasterParIDTransfer_typ>& call, MC_KQ_Ini
 
 // ---- MC_KQ_InitReceiveNetworkData
 
-Step network_data_step(BlockCall<MC_KQ_InitReceiveNetworkData_typ>& call, MC_KQ_InitReceiveNetworkData_typ& block)
+Step network_data_step(BlockCall<MC_KQ_InitReceiveNetworkData_typ>& call,
+                       MC_KQ_InitReceiveNetworkData_typ& block)
 {
     if (block.State == idle_state) {
         block.PointLatch = {.station = block.StationNumber,

@@ -30,9 +30,9 @@ constexpr uint32_t option1_bit = 0x100;
 constexpr uint32_t option2_bit = 0x800;
 
 constexpr uint16_t input_parameters[input::count] = {
-    parid::virtual_encoder_parid_input_value_position_1, parid::virtual_encoder_parid_input_value_position_1_1313,
-    parid::virtual_encoder_parid_input_value_time, parid::virtual_encoder_parid_input_value,
-    parid::virtual_encoder_parid_status};
+    parid::virtual_encoder_parid_input_value_position_1,
+    parid::virtual_encoder_parid_input_value_position_1_1313, parid::virtual_encoder_parid_input_value_time,
+    parid::virtual_encoder_parid_input_value, parid::virtual_encoder_parid_status};
 
 bool is_name(const char* name) { return name != nullptr && name[0] != 0; }
 bool is_given(const Encoder& block, int place) { return (block.GivenInputs >> place & 1) != 0; }
@@ -68,7 +68,8 @@ bool take_data_points(Encoder& block, uint16_t bus)
 {
     const char* const device = block.DeviceName;
     NameQuestion network = {.name = device};
-    if (!is_name(device) || !ask_network(platform::pl_action::device_to_bus_number, network) || network.answer != bus)
+    if (!is_name(device) || !ask_network(platform::pl_action::device_to_bus_number, network) ||
+        network.answer != bus)
         return false;
     block.GivenInputs = 0;
     for (int place = 0; place < input::count; ++place) {
@@ -96,7 +97,8 @@ bool take_encoder(Encoder& block)
                            block.Point[input::position1].dataType == block.Point[input::position2].dataType;
     if (mode == network_encoder_mode::second_type_in_two_parts && !two_parts)
         return false;
-    block.ModeWord = mode_words[mode - 1] | (block.Option1 ? option1_bit : 0) | (block.Option2 ? option2_bit : 0);
+    block.ModeWord =
+        mode_words[mode - 1] | (block.Option1 ? option1_bit : 0) | (block.Option2 ? option2_bit : 0);
     const NetworkEncoder& encoder = block.ParametersLatch = block.Parameters;
     return microseconds(encoder.MaxCycleTime) && std::isfinite(encoder.FilterTime) &&
            std::isfinite(encoder.ExtrapolationTime);
@@ -148,8 +150,10 @@ Step send_encoder(EncoderCall& call, Encoder& block)
     if (!list)
         return Step::wait;
     const NetworkEncoder& encoder = block.ParametersLatch;
-    list.set(parid::virtual_encoder_encoder_scaling_increments_per_motor_revolution, encoder.IncrementsPerRevolution);
-    list.set(parid::virtual_encoder_encoder_scaling_units_per_scale_encod0_rev_encoder_revolutions, encoder.Units);
+    list.set(parid::virtual_encoder_encoder_scaling_increments_per_motor_revolution,
+             encoder.IncrementsPerRevolution);
+    list.set(parid::virtual_encoder_encoder_scaling_units_per_scale_encod0_rev_encoder_revolutions,
+             encoder.Units);
     list.set(parid::virtual_encoder_encoder_scaling_encoder_revolutions, encoder.Revolutions);
     list.set(parid::virtual_encoder_encoder_scaling_count_direction, encoder.CountDirection);
     list.set(parid::virtual_encoder_range_encoder_position_low_word, encoder.RangeLow);

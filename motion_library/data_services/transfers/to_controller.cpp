@@ -57,7 +57,8 @@ int32_t inside_period(FollowedPeriod& followed, const McObj& object, int32_t pos
         followed.base = position_of(object.modulo).base;
         followed.taken = true;
     }
-    const PeriodicPosition now = split_position(static_cast<int32_t>(position - followed.base), object.modulo.period);
+    const PeriodicPosition now =
+        split_position(static_cast<int32_t>(position - followed.base), object.modulo.period);
     followed.base += now.base;
     return now.inside;
 }
@@ -166,8 +167,9 @@ Step channel_step(ChannelCall& call, MC_KQ_ReceiveParIDOnPLC_typ& block)
     const McObj& object = call.object();
     if (object.initDone == 0)
         return Step::wait;
-    const uint8_t channel = block.ChannelLatch != any_channel ? block.ChannelLatch
-                                                              : FindMasterSendChannel(block.AxisLatch, block.ParIDLatch);
+    const uint8_t channel = block.ChannelLatch != any_channel
+                                ? block.ChannelLatch
+                                : FindMasterSendChannel(block.AxisLatch, block.ParIDLatch);
     const std::optional<position_pair> value = channel != 0 ? sent_value(object, channel - 1) : std::nullopt;
     if (!value)
         return call.fail(error::input_parameter_invalid);

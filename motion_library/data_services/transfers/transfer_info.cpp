@@ -4,7 +4,6 @@
 
 #include "frame/axis_request.h"
 #include "frame/block_frame.h"
-#include "frame/network_channels/master_send.h"
 
 #include "function_block_ids.h"
 
@@ -30,8 +29,10 @@ ReceiveChannelInfo info_of(const NetReceiveChannel& channel, const McMod& receiv
 {
     if (channel.configured == 0)
         return {};
-    ReceiveChannelInfo info = {
-        .Configured = true, .ParID = channel.parId, .Reserved = channel.reserved != 0, .Option = channel.option};
+    ReceiveChannelInfo info = {.Configured = true,
+                               .ParID = channel.parId,
+                               .Reserved = channel.reserved != 0,
+                               .Option = channel.option};
     // Network data name the receiving axis as their source.
     const DRX40AXIS_typ* source = channel.source;
     if (source == nullptr || on_one_drive_channel(source, &axis_of(*receiver.realAxisObj))) {
@@ -61,9 +62,10 @@ Step info_step(BlockCall<MC_KQ_GetParIDTransferInfo_typ>& call, MC_KQ_GetParIDTr
         block.SendChannel[i] = info_of(drive.sendChannel[i]);
     for (int i = 0; i < receive_channels; ++i)
         block.ReceiveChannel[i] = info_of(drive.receiveChannel[i], drive);
-    block.FreeSendChannels = static_cast<uint8_t>(std::ranges::count(block.SendChannel, false, &SendChannelInfo::Active));
-    block.FreeReceiveChannels =
-        static_cast<uint8_t>(std::ranges::count(block.ReceiveChannel, false, &ReceiveChannelInfo::Configured));
+    block.FreeSendChannels =
+        static_cast<uint8_t>(std::ranges::count(block.SendChannel, false, &SendChannelInfo::Active));
+    block.FreeReceiveChannels = static_cast<uint8_t>(
+        std::ranges::count(block.ReceiveChannel, false, &ReceiveChannelInfo::Configured));
     return call.done();
 }
 

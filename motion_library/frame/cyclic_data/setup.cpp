@@ -1,8 +1,11 @@
 #include "frame/cyclic_data/setup.h"
 
+#include "frame/axis_request.h"
 #include "frame/cyclic_data/slots.h"
+#include "frame/cyclic_data/values.h"
 #include "frame/hand_over.h"
 #include "frame/parameter_list.h"
+#include "frame/service_request.h"
 #include "state/library_records.h"
 
 #include "cyclic_data.h"
@@ -20,8 +23,6 @@ namespace motion_library
 
 namespace
 {
-
-constexpr uint8_t data_block_type = 10;
 
 /// Blocks that command the axis: they lose the set-up with it.
 constexpr uint16_t commanding_blocks[] = {
@@ -120,25 +121,15 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     if (entry.parId == 0)
         return fail(request, error::input_parameter_invalid);
 
-    if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, request.listKey))
+    const AxisRequest access(axis, request.listKey);
+    const std::optional<ParameterType> type = access ? parameter_type(axis, entry.parId) : std::nullopt;
+    if (!type)
         return SetupResult::busy;
-    axis->service.par_id = entry.parId;
-    axis->service.info_length = 0;
-    const uint16_t status = McNcaction(axis, ncSERVICE, ncINFO, 0);
-    const uint16_t type = axis->service.answer;
-    const uint16_t length = axis->service.info_length;
-    unlockMcObjParArray(axis, request.listKey);
-    if (status != action_status::accepted)
-        return SetupResult::busy;
-
-    const auto expected_type = static_cast<uint8_t>(request.expectedType);
-    const uint16_t expected_length = request.expectedType >> 8;
-    const bool fits = type == expected_type && (type != data_block_type || length == expected_length);
-    if (request.expectedType != any_data_type && !fits)
+    if (!type->matches(request.expectedType))
         return fail(request, error::parid_type_wrong);
-    if (length > 4)
+    if (type->length > sizeof(uint32_t))
         return fail(request, error::parid_size_not_supported);
-    entry.size = static_cast<uint8_t>(length);
+    entry.size = static_cast<uint8_t>(type->length);
     return std::nullopt;
 }
 
@@ -277,7 +268,7 @@ SetupResult wait_for_read_list(CyclicReadRequest& request, uint16_t fb_id)
 
     unlockMcObjParArray(request.axis, request.listKey);
     CyclicDataArea& data = object_of(request.axis).mcMod->cyclic;
-    data.confirmationTarget = data.lastSent + data.recordsInUse;
+    data.confirmationMark = cyclic_mark(request.axis);
     request.state = cyclic_setup::read_confirmation;
     return SetupResult::busy;
 }
@@ -291,10 +282,9 @@ SetupResult wait_for_confirmation(CyclicReadRequest& request, uint16_t fb_id)
         unlockCyclData(request.axis, request.cyclicKey);
         return SetupResult::released;
     }
-    if (static_cast<int8_t>(data.lastAnswered - data.confirmationTarget) < 0)
+    if (!every_record_served(request.axis, data.confirmationMark))
         return SetupResult::busy;
 
-    data.confirmationTarget = 0;
     SetupResult result = SetupResult::done;
     for (const CyclicReadEntry& entry : entries(request)) {
         if (const uint16_t error = CyclicReadValid(request.axis, entry.parId, request.mode))

@@ -1,5 +1,6 @@
 #include "frame/network_channels/master_send.h"
 
+#include "frame/axis_checks.h"
 #include "frame/axis_request.h"
 #include "frame/hand_over.h"
 #include "frame/network_channels/receive_channels.h"
@@ -139,7 +140,7 @@ TransferResult configure_sender(MasterSendRequest& request, uint16_t fb_id)
     coupling = {.par_id = par_id,
                 .send_channel = static_cast<uint8_t>(request.sendChannel + 1),
                 .interpolation_mode = keep_interpolation};
-    if (access.send(ncNET_COUPLING, ncSEND, &coupling, fb_id)) {
+    if (access.send(ncNET_COUPLING, ncSEND, &coupling, fb_id, coupling.done, coupling.error)) {
         send_lock.keep();
         request.state = sender_only ? channel_setup::sender_answer : channel_setup::receiver;
     }
@@ -161,6 +162,13 @@ void end_sender(MasterSendRequest& request, Answer answer)
             .active = 1,
             .assigned = request.requestedSendChannel != 0};
     release_sender(request);
+}
+
+/// The manager also answers with an error for a drive that it has lost, and the frame takes the keys of one that is back.
+TransferResult sender_failed(MasterSendRequest& request, Answer answer)
+{
+    const bool lost = answer == Answer::not_asked || is_lost(request.master);
+    return fail(request, lost ? error::connection_lost : error::drive_error);
 }
 
 // ---- The receiver
@@ -211,7 +219,7 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
                 .send_channel = static_cast<uint8_t>(request.sendChannel + 1),
                 .receive_channel = static_cast<uint8_t>(request.receiveChannel + 1),
                 .interpolation_mode = request.option};
-    if (!access.send(ncNET_COUPLING, ncRECEIVE, &coupling, fb_id))
+    if (!access.send(ncNET_COUPLING, ncRECEIVE, &coupling, fb_id, coupling.done, coupling.error))
         return TransferResult::busy;
     receive_lock.keep();
     return TransferResult::done;
@@ -224,7 +232,7 @@ TransferResult configure_receiver(MasterSendRequest& request, uint16_t fb_id)
     const Answer sender = sender_answer(request);
     if (sender == Answer::error) {
         release_sender(request);
-        return fail(request, error::drive_error);
+        return sender_failed(request, sender);
     }
     const TransferResult result = request_receiver(request, fb_id);
     if (sender == Answer::done) {
@@ -252,6 +260,15 @@ void end_receiver(MasterSendRequest& request, Answer answer)
     unlockMcObjParArray(request.slave, request.slaveListKey);
 }
 
+TransferResult wait_for_receiver(MasterSendRequest& request)
+{
+    const Answer receiver = receiver_answer(request);
+    if (receiver == Answer::pending)
+        return TransferResult::busy;
+    end_receiver(request, receiver);
+    return receiver == Answer::done ? TransferResult::done : fail(request, error::drive_error);
+}
+
 TransferResult wait_for_sender(MasterSendRequest& request)
 {
     const Answer sender = sender_answer(request);
@@ -262,42 +279,18 @@ TransferResult wait_for_sender(MasterSendRequest& request)
     if (sender != Answer::done) {
         if (receiver != Answer::not_asked)
             end_receiver(request, Answer::error); // it listens to nothing: the channel stays free
-        return fail(request, error::drive_error);
+        return sender_failed(request, sender);
     }
     if (request.slave == nullptr)
         return TransferResult::done;
     request.state = channel_setup::receiver_answer;
-    return TransferResult::busy;
-}
-
-TransferResult wait_for_receiver(MasterSendRequest& request)
-{
-    const Answer receiver = receiver_answer(request);
-    if (receiver == Answer::pending)
-        return TransferResult::busy;
-    end_receiver(request, receiver);
-    return receiver == Answer::done ? TransferResult::done : fail(request, error::drive_error);
-}
-
-/// A block that was not called while a drive restarted has keys of locks that were freed since.
-bool keys_are_void(const MasterSendRequest& request)
-{
-    const auto stale = [](uint8_t key, const KeyedLock& lock) { return lock.count == 0 || lock.key != key; };
-    return (request.sendKey != 0 && stale(request.sendKey, channels_of(request.master).sendLock)) ||
-           (request.receiveKey != 0 && stale(request.receiveKey, channels_of(request.slave).receiveLock));
+    return wait_for_receiver(request);
 }
 
 } // namespace
 
 TransferResult MasterSendInit(MasterSendRequest& request, uint16_t fb_id)
 {
-    if (keys_are_void(request)) {
-        if (request.sendKey != 0)
-            release_sender(request);
-        if (request.receiveKey != 0)
-            end_receiver(request, Answer::error);
-        return fail(request, error::connection_lost);
-    }
     switch (request.state) {
     case channel_setup::sender: return configure_sender(request, fb_id);
     case channel_setup::receiver: return configure_receiver(request, fb_id);
@@ -305,12 +298,6 @@ TransferResult MasterSendInit(MasterSendRequest& request, uint16_t fb_id)
     case channel_setup::receiver_answer: return wait_for_receiver(request);
     default: return TransferResult::busy;
     }
-}
-
-bool transfer_on_its_way(const MasterSendRequest& request)
-{
-    return !keys_are_void(request) &&
-           (sender_answer(request) == Answer::pending || receiver_answer(request) == Answer::pending);
 }
 
 bool lockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key)
@@ -344,14 +331,6 @@ uint16_t master_source(const DRX40AXIS_typ* master, const DRX40AXIS_typ* slave, 
     if (!on_one_drive_channel(master, slave))
         return receive_parameters[receive_channel].value;
     return master_par_id != 0 ? master_par_id : par_id(object_of(master), Slot::set_position);
-}
-
-bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
-{
-    const nc_user_head& x = a->head;
-    const nc_user_head& y = b->head;
-    return x.interface_type == y.interface_type && x.interface_index == y.interface_index &&
-           x.node == y.node && x.channel == y.channel;
 }
 
 } // namespace motion_library

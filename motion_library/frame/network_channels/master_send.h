@@ -69,10 +69,6 @@ struct MasterSendRequest
 
 TransferResult MasterSendInit(MasterSendRequest&, uint16_t fb_id);
 
-/// Returns whether the manager still has a request of the machine in hand. A block that wants to end meanwhile keeps its
-/// keys until it has not.
-bool transfer_on_its_way(const MasterSendRequest&);
-
 /// The send channels, and the receive channels, of the axis's drive channel: from their choice to the drive's answer.
 bool lockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
@@ -85,8 +81,5 @@ uint8_t FindMasterSendChannel(const DRX40AXIS_typ* axis, uint16_t par_id);
 /// Returns the parameter under which the slave's drive has the master's value once `MasterSendInit` has ended well.
 uint16_t master_source(const DRX40AXIS_typ* master, const DRX40AXIS_typ* slave, uint16_t master_par_id,
                        uint8_t receive_channel);
-
-/// Returns whether two axes are the real and the virtual axis of one drive channel, or the same axis.
-bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
 } // namespace motion_library

@@ -62,11 +62,6 @@ TransferResult wait_for_list(ReceiveNetworkDataRequest& request)
     const ListAnswer answer = list_answer(request.axis);
     if (answer == ListAnswer::pending)
         return TransferResult::busy;
-    // The lock is gone when the drive has restarted since the block's last call; the answer is then another's.
-    if (!unlockMcObjParArray(request.axis, request.listKey)) {
-        unlockPositionReceive(request.axis, request.receiveKey);
-        return fail(request, error::connection_lost);
-    }
     const NetworkDataPoint& point = request.point;
     if (answer == ListAnswer::done)
         object_of(request.axis).mcMod->receiveChannel[request.receiveChannel] = {
@@ -78,6 +73,7 @@ TransferResult wait_for_list(ReceiveNetworkDataRequest& request)
             .option = point.interpolationMode,
             .dataType = point.dataType};
     unlockPositionReceive(request.axis, request.receiveKey);
+    unlockMcObjParArray(request.axis, request.listKey);
     return answer == ListAnswer::done ? TransferResult::done : fail(request, error::drive_error);
 }
 

@@ -18,7 +18,6 @@ namespace
 
 constexpr uint8_t parameter_group_done = 1;
 constexpr uint32_t message_mode = 2;
-constexpr float virtual_axis_speed_limit = 4294967296.0F;
 constexpr float full_override = 10000.0F;
 
 void fail(McObj& object, uint16_t error)
@@ -79,16 +78,12 @@ void acknowledge_restart(McObj& object, const DRX40AXIS_typ& axis)
 /// The limits and the values that the drive got from the axis structure.
 void take_parameters(McObj& object, const DRX40AXIS_typ& axis)
 {
-    const axis_limits& limits = axis.limits;
     const axis_basis_move& move = axis.basis_move;
 
     setPLCopenParameters(object, axis);
-    object.speedLimitPos = is_real(axis) ? limits.speed_pos : virtual_axis_speed_limit;
-    object.speedLimitNeg = is_real(axis) ? limits.speed_neg : virtual_axis_speed_limit;
+    take_limits(object, axis);
     object.shadow = {move.speed_pos, move.speed_neg, move.accel_pos,
                      move.decel_pos, move.accel_neg, move.decel_neg};
-    const float jolt_time = std::max(limits.jolt_time, object.mcNode->cycleTime);
-    object.plcopen.MaxJerk = limits.accel_pos / jolt_time * object.modulo.reciprocal;
     object.parametersTaken = 1;
 }
 

@@ -1,9 +1,5 @@
 #include "single_axis/homing/home_bits.h"
 
-#include "frame/parameter_list.h"
-#include "state/drive_block_pool.h"
-
-#include "block_parameter.h"
 #include "parameter_ids.h"
 #include "user_structure.h"
 
@@ -38,31 +34,23 @@ Sources sources_of(uint8_t drive_type)
     return sources;
 }
 
-/// The pool has the upper eight of the drive's instances.
-uint16_t bit_parameter(uint8_t parameter, uint16_t instance)
-{
-    return block_parameter(drive_block::Type::bit, parameter,
-                           static_cast<uint8_t>(pool_instances + instance));
-}
-
 } // namespace
 
-void add_home_bits(ParameterList& list, uint8_t drive_type, uint16_t instance)
+void wire_home_bits(ParameterList& list, const DriveBlocks& blocks, uint8_t drive_type)
 {
     const Sources sources = sources_of(drive_type);
-    list.set(parid::function_block_create, bit_parameter(drive_block::bit::mode, instance));
     for (uint8_t i = 0; i < sources.count; ++i) {
         // One bit of each input goes to this place.
-        list.set(bit_parameter(drive_block::bit::operand_a1 + i, instance), uint32_t{1});
-        list.set(bit_parameter(drive_block::bit::operand_b1 + i, instance), uint32_t{i});
-        list.set(bit_parameter(drive_block::bit::parid_input1 + i, instance), sources.par_id[i]);
+        blocks.set(list, dfx::bit::operand_a1 + i, 1);
+        blocks.set(list, dfx::bit::operand_b1 + i, i);
+        blocks.set(list, dfx::bit::parid_input1 + i, sources.par_id[i]);
     }
-    list.set(bit_parameter(drive_block::bit::mode, instance), gather_bits);
+    blocks.set(list, dfx::bit::mode, gather_bits);
 }
 
 uint16_t home_bits_parameter(uint16_t instance)
 {
-    return bit_parameter(drive_block::bit::result_value1_ui1, instance);
+    return pool_parameter(dfx::bit::result_value1_ui1, instance);
 }
 
 uint8_t home_bit(uint8_t drive_type, uint8_t encoder)

@@ -2,15 +2,15 @@
 /// comes with the cyclic data.
 #pragma once
 
+#include "frame/drive_blocks.h"
+
 #include <cstdint>
 
 namespace motion_library
 {
 
-class ParameterList;
-
-/// Makes the block. `instance`: of the pool.
-void add_home_bits(ParameterList&, uint8_t drive_type, uint16_t instance);
+/// Adds the settings of a BIT block that has just been created.
+void wire_home_bits(ParameterList&, const DriveBlocks&, uint8_t drive_type);
 
 /// The value, one byte.
 uint16_t home_bits_parameter(uint16_t instance);

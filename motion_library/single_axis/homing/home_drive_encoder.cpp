@@ -145,26 +145,21 @@ Step begin(HomeEncoder& home)
 
 // ---- The function block in the drive
 
-DfxResource& resource(const HomeEncoder& home)
-{
-    return home.channel().dfx[static_cast<uint16_t>(DriveBlockKind::bit) - 1];
-}
+constexpr DriveBlockRow home_bits_block[] = {{DriveBlockKind::bit}};
 
 Step create_block(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
     ParameterList list = home.list();
-    if (!list || !lockMcModDfx(block.AxisLatch))
+    if (!list)
         return Step::wait;
-    const uint16_t error = DfxFindAlloc(nullptr, block.AxisLatch, fb_id::MC_KQ_HomeDrxEncoder,
-                                        static_cast<uint16_t>(DriveBlockKind::bit), 1, block.DfxIndex);
-    const bool created = error == 0 && resource(home).created[block.DfxIndex] != 0;
-    unlockMcModDfx(block.AxisLatch);
-    if (error != 0)
-        return home.fail(error);
-    if (created)
+    DriveBlocks blocks(block.AxisLatch, home.fb_id(), home_bits_block);
+    if (const Booking booking = blocks.book(); !booking)
+        return booking.error != 0 ? home.fail(booking.error) : Step::wait;
+    block.DfxIndex = blocks.index(DriveBlockKind::bit);
+    if (!blocks.create(list, dfx::bit::mode))
         return home.go(reading_cyclic);
-    add_home_bits(list, home.drive(), block.DfxIndex);
+    wire_home_bits(list, blocks, home.drive());
     return home.send(list, ListKind::setup_no_shadows, waiting_for_block, ncINIT | action_flag::library);
 }
 
@@ -172,7 +167,7 @@ Step wait_for_block(HomeEncoder& home)
 {
     switch (home.take_answer()) {
     case ListAnswer::pending: return Step::wait;
-    case ListAnswer::done: resource(home).created[home.block.DfxIndex] = 1; return home.go(reading_cyclic);
+    case ListAnswer::done: return home.go(reading_cyclic);
     default: return home.fail(error::parameter_list_failed);
     }
 }

@@ -2,10 +2,9 @@
 
 #include "frame/block_frame.h"
 #include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/values.h"
 
 #include "function_block_ids.h"
-
-#include <cstring>
 
 namespace motion_library
 {
@@ -64,6 +63,16 @@ Step set_up_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque
     }
 }
 
+Step show_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque_typ& block)
+{
+    const std::optional<float> torque =
+        cyclic_value<float>(block.AxisLatch, par_id(call.object(), Slot::motor_torque), block.ValueOffset);
+    block.Valid = torque.has_value();
+    block.Torque = torque.value_or(0);
+    // The drive has restarted while the block was not called: the first state waits for the axis and sets up again.
+    return torque ? Step::wait : call.go(idle_state);
+}
+
 Step run_read_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque_typ& block)
 {
     switch (block.State) {
@@ -72,12 +81,7 @@ Step run_read_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorq
             return call.fail(error::axis_type_not_supported);
         return call.axis_initialised() ? call.go(cyclic_setup::read) : Step::wait;
 
-    case torque_running:
-        if (!call.enabled())
-            return call.go(idle_state);
-        std::memcpy(&block.Torque, &call.object().mcMod->cyclic.values[block.ValueOffset], sizeof(float));
-        block.Valid = true;
-        return Step::wait;
+    case torque_running: return call.enabled() ? show_torque(call, block) : call.go(idle_state);
 
     default: return set_up_torque(call, block);
     }
