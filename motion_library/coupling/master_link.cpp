@@ -1,10 +1,10 @@
 #include "coupling/master_link.h"
 
 #include "frame/axis_checks.h"
+#include "frame/network_channels/master_send.h"
 #include "frame/unit_conversion.h"
 
 #include "error_numbers.h"
-#include "parameter_ids.h"
 
 #include <algorithm>
 
@@ -13,10 +13,6 @@ namespace motion_library
 
 namespace
 {
-
-constexpr uint16_t received_position[receive_channels] = {
-    parid::received_position_master1, parid::received_position_master2, parid::received_position_master3,
-    parid::received_position_master4, parid::received_position_master5};
 
 constexpr ModuloRecord drive_units = {.units = 1, .reciprocal = 1, .reciprocal64 = 1, .halfReciprocal = 0.5F};
 
@@ -36,12 +32,7 @@ uint16_t choose_master(DRX40AXIS_typ* master, uint16_t master_par_id, DRX40AXIS_
     return 0;
 }
 
-uint16_t MasterLink::source() const
-{
-    if (object_of(master).mcMod != object_of(slave).mcMod)
-        return received_position[receiveChannel];
-    return is_axis() ? par_id(object_of(master), Slot::set_position) : parId;
-}
+uint16_t MasterLink::source() const { return master_source(master, slave, parId, receiveChannel); }
 
 const ModuloRecord& MasterLink::units() const { return is_axis() ? object_of(master).modulo : drive_units; }
 

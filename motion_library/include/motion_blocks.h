@@ -1,7 +1,9 @@
 /// All function blocks of the motion library.
 #pragma once
 
+#include "cam_dwell.h"
 #include "cyclic_data.h"
+#include "gears.h"
 #include "homing.h"
 #include "jog.h"
 #include "moves.h"

@@ -11,6 +11,7 @@
 #include "state/cam_tables.h"
 #include "state/cyclic_data_area.h"
 #include "state/drive_block_pool.h"
+#include "state/dwell_shadows.h"
 #include "state/endless_records.h"
 #include "state/network_channels.h"
 #include "state/parid_table.h"
@@ -57,6 +58,7 @@ enum McAxisState : uint16_t
     state_gear_coupling = 0x801,
     state_cam_coupling = 0x802,
     state_cam_automat = 0x803,
+    state_cam_approach = 0x804, ///< the slave moves to where its cam begins
     state_cyclic_without_override = 0x805,
     state_other = 0x900
 };
@@ -139,6 +141,7 @@ struct CouplingState
     uint8_t offsetShiftResetMark;
     uint8_t phaseShiftResetDone;
     uint8_t offsetShiftResetDone;
+    uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
 };
 
 /// The phase shift or the offset shift of a slave axis.
@@ -205,6 +208,7 @@ struct McObj
 
     uint16_t autParFbId; ///< block that wrote the automat's parameters last
     CamAutParShadow automat;
+    DwellShadows dwell;
     CouplingState coupling;
     ShiftChannel phaseShift;
     ShiftChannel offsetShift;

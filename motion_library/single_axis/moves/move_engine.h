@@ -69,27 +69,28 @@ void copy_move_state(To& to, From& from)
     MoveRecords::copy(
         to, from, ENGINE_MEMBER(ErrorID), ENGINE_MEMBER(Done), ENGINE_MEMBER(InVelocity), ENGINE_MEMBER(Busy),
         ENGINE_MEMBER(CommandAborted), ENGINE_MEMBER(Error), ENGINE_MEMBER(State), ENGINE_MEMBER(ErrorNumber),
-        ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(EffectiveDirection), ENGINE_MEMBER(DriveVelocity),
-        ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(DriveTarget),
-        ENGINE_MEMBER(DriveDistance), ENGINE_MEMBER(DriveTriggerDistance), ENGINE_MEMBER(TriggerInputLatch),
-        ENGINE_MEMBER(TargetInside), ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token),
-        ENGINE_MEMBER(ListLockKey), ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(TriggerModeLatch));
+        ENGINE_MEMBER(EffectiveDirection), ENGINE_MEMBER(DriveVelocity), ENGINE_MEMBER(DriveAcceleration),
+        ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(DriveTarget), ENGINE_MEMBER(DriveDistance),
+        ENGINE_MEMBER(DriveTriggerDistance), ENGINE_MEMBER(TriggerInputLatch), ENGINE_MEMBER(TargetInside),
+        ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token), ENGINE_MEMBER(ListLockKey),
+        ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
-/// One call of a moving block on its own record.
+/// One call of a moving block on its own record, which names the axis `Axis` or `Slave`.
 template <class Block>
 void call_move(Block& block, uint16_t fb_id)
 {
     if (is_idle(block))
         return;
-    BasisMoveBlock move = {};
-    MoveRecords::copy(move, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
+    BasisMoveBlock move = {.Axis = axis_input_of(block), .AxisLatch = axis_latch_of(block)};
+    MoveRecords::copy(move, block, ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
                       ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(Position), ENGINE_MEMBER(Distance),
                       ENGINE_MEMBER(TriggerInput), ENGINE_MEMBER(TriggerDistance), ENGINE_MEMBER(Direction),
                       ENGINE_MEMBER(Execute), ENGINE_MEMBER(TriggerMode));
     copy_move_state(move, block);
     BasisMove(move, fb_id);
     copy_move_state(block, move);
+    axis_latch_of(block) = move.AxisLatch;
 }
 
 } // namespace motion_library

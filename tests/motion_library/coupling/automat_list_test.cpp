@@ -1,6 +1,6 @@
 // What the writers of the cam automat put into their lists, and how they see their master.
 
-#include "../library_test.h"
+#include "../coupling_test.h"
 
 #include "coupling/automat_list.h"
 #include "coupling/master_link.h"
@@ -15,9 +15,7 @@ using namespace motion_library;
 namespace
 {
 
-using Entries = std::vector<std::pair<int, int>>;
-
-class AutomatLists : public LibraryTest
+class AutomatLists : public CouplingTest
 {
 protected:
     /// Sends what `write` enters, lets the drive take it, and returns the entries.
@@ -36,10 +34,7 @@ protected:
         }
         manager.cycle();
         unlockMcObjParArray(slave, key);
-        Entries entries;
-        for (const SentEntry& entry : manager.lists.back().entries)
-            entries.emplace_back(entry.par_id, entry.as<int>());
-        return entries;
+        return last_list();
     }
 };
 

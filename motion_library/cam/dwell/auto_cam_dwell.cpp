@@ -1,0 +1,157 @@
+// MC_KQ_AutoCamDwell: the dwell coupling whose sections are compensations into a cam of no length.
+
+#include "cam_dwell.h"
+
+#include "cam/dwell/dwell_coupling.h"
+
+#include "function_block_ids.h"
+
+#include <utility>
+
+namespace motion_library::dwell
+{
+
+namespace
+{
+
+/// What the drive blocks compute.
+namespace section
+{
+constexpr auto end_parameter_set = dfx::cmp::result_value[0];
+constexpr auto not_waiting = dfx::cmp::result_value[1];
+constexpr auto slave_moves = dfx::mux::output_value_i4;
+constexpr auto leave_now = dfx::logic::result_value[0];
+constexpr auto start_wanted = dfx::logic::result_value[1];
+
+constexpr uint16_t first_and_second_or_third = 0xA8A8;
+
+constexpr Wire comparators[] = {
+    {dfx::cmp::threshold[0], 0},
+    {dfx::cmp::mode[0], above},
+    {dfx::cmp::parid_input[1], Slot::automat_actual_state},
+    {dfx::cmp::threshold[1], 0},
+    {dfx::cmp::mode[1], above},
+};
+
+constexpr Wire events[] = {
+    {dfx::logic::parid_input1[0], slave_moves},
+    {dfx::logic::parid_input2[0], end_request},
+    {dfx::logic::parid_input3[0], end_request_by_parameter},
+    {dfx::logic::parid_input4[0], one},
+    {dfx::logic::mode[0], first_and_second_or_third},
+    {dfx::logic::parid_input2[1], start_request},
+    {dfx::logic::mode[1], first_or_second},
+};
+
+constexpr auto writers = request_writers(end_parameter_set, leave_now, not_waiting);
+
+constexpr DriveBlockRow blocks[] = {{DriveBlockKind::cmp, 2, comparators},
+                                    {DriveBlockKind::mux, 1, in_motion},
+                                    {DriveBlockKind::evwr, 4, writers},
+                                    {DriveBlockKind::var},
+                                    {DriveBlockKind::logic, 2, events}};
+
+/// The drive runs its blocks in the order of their creation, and each reads only earlier ones.
+constexpr BlockParameter order[] = {end_request, end_parameter_set,  slave_moves,        dfx::evwr::mode[0],
+                                    leave_now,   dfx::evwr::mode[1], dfx::evwr::mode[2], start_wanted,
+                                    not_waiting, dfx::evwr::mode[3]};
+} // namespace section
+
+struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
+{
+    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_AutoCamDwell, start_states, stages);
+
+    static constexpr float shortest_section = 2; ///< drive units of the master
+
+    static uint16_t convert(Block& block)
+    {
+        const MasterLink link = master_of(block);
+        const bool valid =
+            block.CamMasterDistance * static_cast<float>(link.units().units) >= shortest_section &&
+            link.to_position(block.LeadInMasterDistance, block.DriveLeadInMaster) &&
+            link.to_position(block.MasterStartPosition, block.DriveStartPosition) &&
+            link.to_distance(block.CamMasterDistance, block.DriveCamMaster) &&
+            to_drive_position(object_of(link.slave).modulo, block.CamSlaveDistance, block.DriveCamSlave) &&
+            std::in_range<int32_t>(int64_t{block.DriveLeadInMaster} + block.DriveCamMaster) &&
+            std::in_range<int32_t>(int64_t{block.DriveLeadInSlave} + block.DriveCamSlave);
+        return valid ? 0 : error::input_parameter_invalid;
+    }
+
+    static void reads(Block& block, CyclicReadRequest& request)
+    {
+        request.entry[0] =
+            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+    }
+
+    static DwellShadow& shadow(const Block& block) { return object_of(block.SlaveLatch).dwell.autoCamDwell; }
+    static DriveBlocks drive_blocks(const Block& block)
+    {
+        return {block.SlaveLatch, kind.fb_id, section::blocks};
+    }
+
+    static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        for (const BlockParameter instance : section::order)
+            blocks.create(list, instance);
+        add_request_sources(block, blocks, list, dfx::cmp::parid_input[0], dfx::logic::parid_input1[1]);
+    }
+
+    static void add_event_sources(const Block& block, AutomatList& automat)
+    {
+        const DriveBlocks blocks = drive_blocks(block);
+        automat.event_source(1, blocks(section::start_wanted)).event_source(2, blocks(section::leave_now));
+    }
+
+    /// The first section is longer by the lead-in.
+    static AutomatList& add_distances(const Block& block, AutomatList& automat, uint8_t state)
+    {
+        const bool first = state == leading_in;
+        return automat.set(aut::master_distance, block.DriveCamMaster + (first ? block.DriveLeadInMaster : 0))
+            .set(aut::slave_distance, block.DriveCamSlave + (first ? block.DriveLeadInSlave : 0));
+    }
+
+    static constexpr uint8_t end_of_section = 1; ///< index of that event
+
+    static void add_section(const Block& block, AutomatList& automat, uint8_t state)
+    {
+        automat.state(state).set(aut::cam, cam_index::point).set(aut::slave_factor, 0);
+        add_distances(block, automat.set(aut::compensation, compensation_mode::distances), state)
+            .events({{automat_event::parameter_2, event_attribute::at_once, leading_out},
+                     {automat_event::state_end, event_attribute::at_state_end, after_motion(block)}});
+    }
+
+    static void add_states(const Block& block, AutomatList& automat)
+    {
+        add_section(block, automat, leading_in);
+        automat.state(dwelling).set(aut::cam, cam_index::line);
+        add_dwell_length(block, automat)
+            .set(aut::slave_factor, 0)
+            .events({{automat_event::state_end, event_attribute::at_state_end, moving,
+                      event_action::take_parameters}});
+        add_section(block, automat, moving);
+        add_lead_out(block, automat);
+    }
+
+    static void add_update(const Block& block, AutomatList& automat)
+    {
+        const uint8_t next = after_motion(block);
+        add_distances(block, automat.state(leading_in), leading_in)
+            .event(end_of_section)
+            .set(aut::next_state, next);
+        add_dwell_length(block, automat.state(dwelling));
+        add_distances(block, automat.state(moving), moving).event(end_of_section).set(aut::next_state, next);
+    }
+
+    static bool in_cam(const Block&, uint8_t state)
+    {
+        return state == leading_in || state == moving || state == leading_out;
+    }
+};
+
+} // namespace
+} // namespace motion_library::dwell
+
+void MC_KQ_AutoCamDwell(MC_KQ_AutoCamDwell_typ* block)
+{
+    motion_library::run_coupling<motion_library::dwell::AutoCamDwell>(*block);
+}

@@ -1,0 +1,453 @@
+/// The stages of a coupling, from its trigger to the drive's answer to its program.
+#pragma once
+
+#include "coupling/coupling_states.h"
+#include "coupling/shift_reset.h"
+#include "frame/network_channels/master_send.h"
+#include "frame/service_request.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace motion_library::coupling
+{
+
+inline constexpr uint32_t can_move = check::slave_controller_on | check::slave_homed;
+
+constexpr bool has_stage(const CouplingKind& kind, Stage stage)
+{
+    return std::ranges::find(kind.stages, stage) != kind.stages.end();
+}
+
+constexpr bool starts_from(const CouplingKind& kind, uint16_t axis_state)
+{
+    if (kind.start_states.empty())
+        return axis_state >> 8 != plcopen_state::synchronized_motion;
+    return std::ranges::find(kind.start_states, axis_state) != kind.start_states.end();
+}
+
+constexpr uint8_t first_state_of(Stage stage)
+{
+    switch (stage) {
+    case Stage::claim: return claiming;
+    case Stage::link: return channel_setup::sender;
+    case Stage::application: return sending_application;
+    case Stage::reads: return cyclic_setup::read;
+    case Stage::writes: return cyclic_setup::write;
+    case Stage::approach: return sending_approach;
+    case Stage::master_value: return asking_master;
+    default: return sending_program;
+    }
+}
+
+/// Returns whether the slave is in a coupling that a new edge changes instead of starting one.
+constexpr bool takes_over(const CouplingKind& kind, const McObj& slave)
+{
+    return kind.takes_over && slave.cmdFbId == kind.fb_id && slave.axisState == kind.axis_state;
+}
+
+/// Goes to the first of the stages that is needed. A running coupling is neither approached nor started.
+template <class Hooks>
+Step enter_stages(Call<Hooks>& call, std::span<const Stage> stages)
+{
+    const bool running = takes_over(Hooks::kind, call.object());
+    for (const Stage stage : stages) {
+        if (running && stage >= Stage::approach)
+            return call.go(taking_over);
+        if (Hooks::needs(call.block, stage))
+            return call.go(first_state_of(stage));
+    }
+    return call.go(sending_program);
+}
+
+template <class Hooks>
+Step leave_stage(Call<Hooks>& call, Stage done)
+{
+    const auto stages = Hooks::kind.stages;
+    return enter_stages<Hooks>(call, {std::ranges::find(stages, done) + 1, stages.end()});
+}
+
+/// Returns how a stage ends that must not go on, or nothing.
+template <class Hooks>
+std::optional<Step> hindrance(Call<Hooks>& call)
+{
+    if (!call.ready(can_move))
+        return Step::wait;
+    if (call.object().axisState == state_error_stop)
+        return release_and_fail(call, Hooks::kind.errors.error_stop_before);
+    if (has_stage(Hooks::kind, Stage::claim) && !call.claimed())
+        return call.aborted();
+    return std::nullopt;
+}
+
+// ---- The trigger and the claim
+
+/// A refused edge leaves a coupling alone that it was meant to change.
+template <class Hooks>
+Step refuse(Call<Hooks>& call, uint16_t error)
+{
+    return takes_over(Hooks::kind, call.object()) ? call.fail_at_once(error) : call.fail(error);
+}
+
+template <class Hooks>
+Step begin(Call<Hooks>& call)
+{
+    if (!call.ready(check::initialised))
+        return Step::wait;
+    if (!axesLinkable(&call.master(), &call.axis()))
+        return refuse<Hooks>(call, error::axis_invalid);
+    if (const uint16_t error = Hooks::take_inputs(call.block))
+        return refuse<Hooks>(call, error);
+    Hooks::notice(call.block);
+
+    const CouplingKind& kind = Hooks::kind;
+    if (takes_over(kind, call.object())) {
+        const MasterLink running = published_master(&call.axis());
+        if (running.master != &call.master() || running.parId != call.kept.MasterParIDLatch ||
+            !moves(call.axis()))
+            return refuse<Hooks>(call, kind.errors.wrong_state);
+        if (call.commands())
+            return call.go(taking_over);
+    } else if (!starts_from(kind, call.object().axisState)) {
+        return refuse<Hooks>(call, kind.errors.wrong_state);
+    }
+    return enter_stages<Hooks>(call, kind.stages);
+}
+
+template <class Hooks>
+Step claim_slave(Call<Hooks>& call)
+{
+    const CouplingKind& kind = Hooks::kind;
+    const ParameterList locks = call.list();
+    if (!locks)
+        return Step::wait;
+    if (!starts_from(kind, call.object().axisState) && !takes_over(kind, call.object()))
+        return call.fail(kind.errors.wrong_state);
+    call.claim(locks, kind.axis_state);
+    return leave_stage<Hooks>(call, Stage::claim);
+}
+
+// ---- The master's transfer and the cyclic data
+
+template <class Hooks>
+Step link_master(Call<Hooks>& call)
+{
+    if (!call.ready(can_move))
+        return Step::wait;
+    auto& kept = call.kept;
+    MasterSendRequest request = {.master = &call.master(),
+                                 .slave = &call.axis(),
+                                 .parId = kept.MasterParIDLatch,
+                                 .state = kept.State,
+                                 .masterListKey = kept.MasterListLockKey,
+                                 .slaveListKey = kept.ListLockKey,
+                                 .sendKey = kept.MasterSendLockKey,
+                                 .receiveKey = kept.ReceiveLockKey,
+                                 .sendChannel = kept.SendChannel,
+                                 .receiveChannel = kept.ReceiveChannel,
+                                 .token = kept.Token};
+    switch (MasterSendInit(request, call.fb_id())) {
+    case TransferResult::done:
+    case TransferResult::same_drive: return leave_stage<Hooks>(call, Stage::link);
+    case TransferResult::aborted: return call.aborted();
+    case TransferResult::error: return call.fail(request.errorId);
+    default: return Step::wait;
+    }
+}
+
+template <class Hooks>
+Step after_setup(Call<Hooks>& call, Stage stage, SetupResult result, uint16_t error)
+{
+    switch (result) {
+    case SetupResult::done: return leave_stage<Hooks>(call, stage);
+    case SetupResult::aborted: return call.aborted();
+    case SetupResult::released: return call.go(idle_state);
+    case SetupResult::error: return call.fail(error);
+    default: return Step::wait;
+    }
+}
+
+template <class Hooks>
+Step set_up_reads(Call<Hooks>& call)
+{
+    auto& kept = call.kept;
+    CyclicReadRequest request = {.axis = &call.axis(),
+                                 .state = kept.State,
+                                 .listKey = kept.ListLockKey,
+                                 .cyclicKey = kept.CyclicLockKey,
+                                 .token = kept.Token,
+                                 .triggerHeld = HasExecute<typename Hooks::Block> || call.enabled(),
+                                 .asMovement = has_stage(Hooks::kind, Stage::claim)};
+    Hooks::reads(call.block, request);
+    const SetupResult result = CyclicReadInit(request, call.fb_id());
+    return after_setup<Hooks>(call, Stage::reads, result, request.errorId);
+}
+
+template <class Hooks>
+Step set_up_writes(Call<Hooks>& call)
+{
+    auto& kept = call.kept;
+    CyclicWriteRequest request = {.axis = &call.axis(),
+                                  .state = kept.State,
+                                  .listKey = kept.ListLockKey,
+                                  .cyclicKey = kept.CyclicLockKey};
+    Hooks::writes(call.block, request);
+    const SetupResult result = CyclicWriteInit(request, call.fb_id());
+    return after_setup<Hooks>(call, Stage::writes, result, request.errorId);
+}
+
+// ---- The drive blocks
+
+template <class Hooks>
+Step send_application(Call<Hooks>& call)
+{
+    if (const auto step = hindrance<Hooks>(call))
+        return *step;
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    DriveBlocks blocks = Hooks::drive_blocks(call.block);
+    if (const Booking booking = blocks.book(); !booking)
+        return booking.error != 0 ? call.fail(booking.error) : Step::wait;
+    Hooks::application(call.block, blocks, list);
+    if (list.count() == 0)
+        return leave_stage<Hooks>(call, Stage::application);
+    return call.send(list, ListKind::movement, application_answer, with_drive_blocks);
+}
+
+template <class Hooks>
+Step take_application_answer(Call<Hooks>& call)
+{
+    switch (call.take_answer()) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: return leave_stage<Hooks>(call, Stage::application);
+    case ListAnswer::refused: return call.aborted();
+    default: return call.fail(Hooks::kind.errors.list);
+    }
+}
+
+// ---- Lists that start a movement
+
+/// Returns how the answer to such a list ends the state, or nothing when the block commands the slave now.
+template <class Hooks>
+std::optional<Step> unconfirmed(Call<Hooks>& call, uint16_t axis_state)
+{
+    switch (call.take_start_answer(axis_state)) {
+    case StartAnswer::pending: return Step::wait;
+    case StartAnswer::confirmed: return std::nullopt;
+    case StartAnswer::error_stop: return call.fail_at_once(Hooks::kind.errors.error_stop_at_answer);
+    case StartAnswer::taken_over:
+        if (!call.commands() || is_stopped(call.object()))
+            return call.aborted();
+        [[fallthrough]]; // nobody else looks after the slave
+    default: call.kept.CyclicMark = cyclic_mark(&call.axis()); return call.go(start_failed, Step::wait);
+    }
+}
+
+/// The entries in front of the refused one may have changed the slave's movement, so one that moves is halted.
+template <class Hooks>
+Step end_failed_start(Call<Hooks>& call)
+{
+    const CouplingKind& kind = Hooks::kind;
+    if (!every_record_served(&call.axis(), call.kept.CyclicMark))
+        return Step::wait;
+    if (!moves(call.axis()))
+        return release_and_fail(call, kind.errors.start_at_rest);
+    if (call.kept.Request == request::take_over)
+        return call.fail_at_once(kind.errors.list);
+    const AxisLock lock(&call.axis());
+    if (!lock)
+        return Step::wait;
+    call.confirm(lock, kind.axis_state);
+    return call.fail(kind.errors.list);
+}
+
+template <class Hooks>
+Step send_approach(Call<Hooks>& call)
+{
+    if (const auto step = hindrance<Hooks>(call))
+        return *step;
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    if (const uint16_t error = Hooks::approach(call.block, list))
+        return call.fail(error);
+    call.kept.Request = request::program;
+    return call.send(list, ListKind::movement, approach_answer);
+}
+
+template <class Hooks>
+Step wait_for_approach(Call<Hooks>& call)
+{
+    if (!call.commands())
+        return call.aborted();
+    if (call.object().axisState == state_error_stop)
+        return release_and_fail(call, Hooks::kind.errors.error_stop);
+    return moves(call.axis()) ? Step::wait : leave_stage<Hooks>(call, Stage::approach);
+}
+
+// ---- The master's position. A coupled block may ask for it too.
+
+template <class Hooks>
+Step give_master_value(Call<Hooks>& call, int32_t position)
+{
+    if (const uint16_t error = Hooks::master_value(call.block, position))
+        return call.fail(error);
+    return call.kept.State >= coupled ? call.go(coupled) : leave_stage<Hooks>(call, Stage::master_value);
+}
+
+template <class Hooks>
+Step ask_master(Call<Hooks>& call, uint8_t answer_state)
+{
+    const uint16_t parameter = call.kept.MasterParIDLatch;
+    if (parameter == 0)
+        return give_master_value<Hooks>(call, call.master().status.position);
+    switch (request_number(&call.master(), call.kept.MasterListLockKey, parameter, call.fb_id())) {
+    case ServiceStart::accepted: return call.go(answer_state, Step::wait);
+    case ServiceStart::later: return Step::wait;
+    default: return call.fail(error::input_parameter_invalid);
+    }
+}
+
+template <class Hooks>
+Step take_master_answer(Call<Hooks>& call)
+{
+    const NumberAnswer number =
+        take_number(&call.master(), call.kept.MasterListLockKey, call.kept.MasterParIDLatch);
+    switch (number.answer) {
+    case ServiceAnswer::pending: return Step::wait;
+    case ServiceAnswer::done: return give_master_value<Hooks>(call, number.position);
+    default: return call.fail(error::input_parameter_invalid);
+    }
+}
+
+// ---- The program
+
+/// Enters what stands in front of a program.
+void begin_program(AutomatList&, const CouplingKind&, const DRX40AXIS_typ& slave);
+
+/// The drive has the list of `Request`, or there was nothing to send.
+template <class Hooks>
+Step request_taken(Call<Hooks>& call, uint8_t next_state)
+{
+    if (call.kept.Request == request::program)
+        call.object().autParFbId = call.fb_id();
+    call.kept.CyclicMark = cyclic_mark(&call.axis());
+    const Wish wish = Hooks::taken(call.block, call.kept.Request);
+    if (wish.what == Wish::For::nothing)
+        return call.go(next_state, Step::wait);
+    if (wish.what != Wish::For::stop)
+        return call.fail(wish.error);
+    call.kept.DeferredError = wish.error;
+    return call.go(stopping);
+}
+
+/// Builds and sends the program or a change. An empty list needs no answer, and goes on in `empty_state`.
+template <class Hooks>
+Step send_request(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
+{
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    std::optional<ShiftReset> shifts;
+    if (wish.resets_shifts && !(shifts = ResetPhaseAndOffsetShift(&call.axis(), list)))
+        return Step::wait;
+
+    AutomatList automat(list, call.axis());
+    const bool program = wish.request == request::program;
+    if (program)
+        begin_program(automat, Hooks::kind, call.axis());
+    const uint16_t error =
+        program ? Hooks::program(call.block, automat) : Hooks::change(call.block, automat, wish.request);
+    if (error != 0)
+        return wish.request == request::take_over ? call.fail_at_once(error) : call.fail(error);
+
+    const bool empty = list.count() == 0;
+    if (!empty) {
+        const Step step = call.send(list, wish.list_kind, answer_state, wish.action);
+        if (call.kept.State != answer_state)
+            return step;
+    }
+    if (wish.claims)
+        call.claim(list, Hooks::kind.axis_state);
+    if (shifts)
+        note_shift_reset(&call.axis(), *shifts);
+    master_of(call.block).publish(Hooks::max_master_speed(call.block));
+    call.kept.Request = wish.request;
+    Hooks::sent(call.block, wish.request);
+    if (!empty)
+        return Step::wait;
+
+    // The list holds the object lock.
+    const bool confirms = wish.claims || (program && call.kept.Token != 0);
+    if (confirms && !confirm_command(call.object(), call.fb_id(), call.kept.Token, Hooks::kind.axis_state))
+        return call.aborted();
+    return request_taken<Hooks>(call, empty_state);
+}
+
+template <class Hooks>
+Step send_program(Call<Hooks>& call)
+{
+    if (const auto step = hindrance<Hooks>(call))
+        return *step;
+    constexpr Wish program = {.what = Wish::For::list, .request = request::program, .resets_shifts = true};
+    return send_request<Hooks>(call, program, program_answer, first_values);
+}
+
+/// The answer to a list that claims nothing. A slave that the block commands is not left to itself.
+template <class Hooks>
+Step take_plain_answer(Call<Hooks>& call, uint8_t next_state)
+{
+    const ListAnswer answer = call.take_answer();
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (call.commands() && call.object().axisState == state_error_stop)
+        return call.fail_at_once(Hooks::kind.errors.error_stop_at_answer);
+    if (answer == ListAnswer::done)
+        return request_taken<Hooks>(call, next_state);
+    if (answer == ListAnswer::refused && (!call.commands() || is_stopped(call.object())))
+        return call.aborted();
+    return call.fail(Hooks::kind.errors.list);
+}
+
+template <class Hooks>
+Step take_claiming_answer(Call<Hooks>& call, uint8_t next_state)
+{
+    const auto step = unconfirmed<Hooks>(call, Hooks::kind.axis_state);
+    return step ? *step : request_taken<Hooks>(call, next_state);
+}
+
+/// The states below `first_values`.
+template <class Hooks>
+Step set_up(Call<Hooks>& call)
+{
+    switch (call.kept.State) {
+    case claiming: return claim_slave<Hooks>(call);
+    case cyclic_setup::read:
+    case cyclic_setup::read_list:
+    case cyclic_setup::read_confirmation: return set_up_reads<Hooks>(call);
+    case cyclic_setup::write:
+    case cyclic_setup::write_list: return set_up_writes<Hooks>(call);
+    case sending_application: return send_application<Hooks>(call);
+    case application_answer: return take_application_answer<Hooks>(call);
+    case sending_approach: return send_approach<Hooks>(call);
+    case approach_answer: {
+        const auto step = unconfirmed<Hooks>(call, state_cam_approach);
+        return step ? *step : call.go(approaching, Step::wait);
+    }
+    case approaching: return wait_for_approach<Hooks>(call);
+    case asking_master: {
+        const auto step = hindrance<Hooks>(call);
+        return step ? *step : ask_master<Hooks>(call, master_answer);
+    }
+    case master_answer: return take_master_answer<Hooks>(call);
+    case sending_program: return send_program<Hooks>(call);
+    case program_answer:
+        return has_stage(Hooks::kind, Stage::claim) ? take_claiming_answer<Hooks>(call, first_values)
+                                                    : take_plain_answer<Hooks>(call, first_values);
+    case start_failed: return end_failed_start<Hooks>(call);
+    default: return link_master<Hooks>(call);
+    }
+}
+
+} // namespace motion_library::coupling
