@@ -124,7 +124,7 @@ void Controller::stop()
     }
     block_functions_.clear();
     loader.close();
-    platform::framework().services().drop_orphans();
+    platform::framework().drop_orphans();
     stores().check();
 }
 

@@ -7,6 +7,8 @@
 namespace platform
 {
 
+class Worker;
+
 class ServiceRegistry final : public vorta::IServiceRegistry
 {
 public:
@@ -23,10 +25,9 @@ private:
 class ComService final : public FrameworkService<vorta::IComService>
 {
 public:
-    explicit ComService(ServiceTable& services);
+    ComService(ServiceTable& services, Worker& worker);
 
-    // Work in the background is not served.
-    long executeAsync(vorta::IFunction*, vorta::IAsyncResult*, unsigned long, unsigned long) override;
+    long executeAsync(vorta::IFunction* function, vorta::IAsyncResult* result, unsigned long, unsigned long) override;
     long createDump(const char* file, const char* device, vorta::IAsyncResult& result) override;
 
     long registerService(XpIfl::Pointer<vorta::IService>& service, vorta::IService* parent) override;
@@ -40,6 +41,7 @@ public:
 
 private:
     ServiceTable& services_;
+    Worker& worker_;
 };
 
 } // namespace platform

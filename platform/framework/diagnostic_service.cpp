@@ -2,6 +2,7 @@
 
 #include "clock_and_text.h"
 #include "event_log.h"
+#include "framework/event_service.h"
 #include "runtime/scheduler.h"
 
 namespace platform
@@ -93,6 +94,7 @@ void DiagnosticService::sendEvent(XpIfl::Pointer<LogEvent> event)
 {
     if (event->isOfType(diagnostic_event_type))
         static_cast<DiagnosticEvent&>(*event).write();
+    events_.post(std::move(event));
 }
 
 } // namespace platform

@@ -1,26 +1,13 @@
 #include "framework/service_table.h"
 
 #include "framework/framework_status.h"
+#include "framework/module_code.h"
 #include "runtime/complaints.h"
 
 #include <algorithm>
-#include <dlfcn.h>
 
 namespace platform
 {
-namespace
-{
-
-/// The table of virtual functions, which lies in the module that has made the object.
-const void* code_of(const void* object) { return *static_cast<const void* const*>(object); }
-
-bool is_loaded(const void* code)
-{
-    Dl_info info;
-    return dladdr(code, &info) != 0;
-}
-
-} // namespace
 
 /// A reference that is told of a service may add and remove others meanwhile.
 template <class Tell>
@@ -65,6 +52,14 @@ vorta::IService* ServiceTable::find(const std::string& name, unsigned long class
         if (entry.classification == classification && entry.name == name)
             return entry.service;
     return nullptr;
+}
+
+std::vector<XpIfl::Pointer<vorta::IService>> ServiceTable::all() const
+{
+    std::vector<XpIfl::Pointer<vorta::IService>> services;
+    for (const Entry& entry : entries_)
+        services.emplace_back(entry.service);
+    return services;
 }
 
 long ServiceTable::bind(const std::string& name, unsigned long classification, vorta::IServiceRef& reference)

@@ -19,6 +19,8 @@ public:
     long add(vorta::IService& service);
     long remove(vorta::IService& service);
     vorta::IService* find(const std::string& name, unsigned long classification) const;
+    /// Returns all services and components in the order of their registration.
+    std::vector<XpIfl::Pointer<vorta::IService>> all() const;
 
     /// Fills the reference now and whenever a service of that name comes back.
     long bind(const std::string& name, unsigned long classification, vorta::IServiceRef& reference);

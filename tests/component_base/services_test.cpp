@@ -153,6 +153,7 @@ TEST(Library, HasANameAndNoService)
     EXPECT_STREQ(vorta::VtLibrary::getName(), "Lib");
     EXPECT_EQ(vorta::VtLibrary::getHandle(), nullptr);
     EXPECT_EQ(vorta::VtLibrary::initFaceplate(1, "page", nullptr), long(0xC09003EF));
+    plc.framework().remove("vorta.Faceplate");
     EXPECT_EQ(vorta::VtLibrary::initFaceplate(1, "page", "text"),
               0); // no such service: tried again next time
 }
