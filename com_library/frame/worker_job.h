@@ -1,0 +1,83 @@
+/// Work that a block hands to the worker of the communication service. Block and worker meet in one atomic state: the
+/// block polls it, and when the block gives a job up, whichever of the two ends last frees it.
+#pragma once
+
+#include "frame/guarded.h"
+
+#include <atomic>
+#include <memory>
+
+namespace vorta
+{
+
+class WorkerJob
+{
+public:
+    WorkerJob() = default;
+    WorkerJob(const WorkerJob&) = delete;
+    WorkerJob& operator=(const WorkerJob&) = delete;
+    virtual ~WorkerJob() = default;
+
+    /// `handOver` gets the communication service and returns its status; a negative one means that no job runs.
+    template <class HandOver>
+    long start(IComService* com, HandOver handOver)
+    {
+        if (!com)
+            return vtCOM_ERR_ACTIVATION;
+        state_ = State::running;
+        ++outstanding_;
+        const long status = guarded([&] { return handOver(*com); });
+        if (status < 0) {
+            state_ = State::idle;
+            --outstanding_;
+        }
+        return status;
+    }
+
+    /// The worker's last step: afterwards the job may be gone.
+    void finish(long result)
+    {
+        result_ = result;
+        if (state_.exchange(State::done) == State::abandoned)
+            delete this;
+        --outstanding_;
+    }
+
+    /// Returns true from the hand-over until the worker has finished.
+    bool isRunning() const { return state_ == State::running; }
+    bool isDone() const { return state_ == State::done; }
+    /// Valid while `isDone`.
+    long result() const { return result_; }
+
+    /// Returns true while the worker still has to run code of this module.
+    static bool anyOutstanding() { return outstanding_ != 0; }
+
+    /// Frees a job at once, or leaves that to the worker.
+    struct Abandon
+    {
+        void operator()(WorkerJob* job) const
+        {
+            if (job->state_.exchange(State::abandoned) != State::running)
+                delete job;
+        }
+    };
+
+private:
+    enum class State
+    {
+        idle,
+        running,
+        done,
+        abandoned,
+    };
+
+    static inline std::atomic<unsigned> outstanding_ = 0;
+    std::atomic<State> state_ = State::idle;
+    long result_ = 0;
+};
+
+/// Owns a job and may end while it runs.
+template <class Job>
+using JobPointer = std::unique_ptr<Job, WorkerJob::Abandon>;
+
+} // namespace vorta

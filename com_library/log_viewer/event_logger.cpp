@@ -1,0 +1,61 @@
+#include "log_viewer/event_logger.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace vorta::Logg
+{
+namespace
+{
+
+constexpr unsigned long log_event_type = 0x4090F001;
+
+} // namespace
+
+EventLogger::EventLogger(unsigned size, IEventFilter* filter, ILogEventListener* listener)
+    : entries_(std::max(size, 1u)), filter_(filter), listener_(listener)
+{}
+
+void EventLogger::executeEvent(Event& event)
+{
+    if (!event.isOfType(log_event_type))
+        return;
+    const XpIfl::Pointer<LogEvent> logEvent(static_cast<LogEvent*>(&event));
+    if (filter_ && !filter_->checkEvent(*logEvent))
+        return;
+    LogEntry entry; // filled outside the lock: the text comes from a service
+    entry.event(logEvent.get());
+    store_(entry);
+}
+
+void EventLogger::store_(const LogEntry& entry)
+{
+    const std::lock_guard lock(mutex_);
+    entries_[next_] = entry;
+    next_ = (next_ + 1) % entries_.size();
+    count_ = std::min<unsigned>(count_ + 1, entries_.size());
+    if (listener_)
+        listener_->onNewLogEvent();
+}
+
+void EventLogger::iterEntries(unsigned first, ILogEntryVisitor& visitor)
+{
+    const std::lock_guard lock(mutex_);
+    for (unsigned age = first; age < count_; ++age)
+        if (!visitor.onEntry(entries_[(next_ + entries_.size() - 1 - age) % entries_.size()]))
+            return;
+}
+
+unsigned EventLogger::count()
+{
+    const std::lock_guard lock(mutex_);
+    return count_;
+}
+
+void EventLogger::clear()
+{
+    const std::lock_guard lock(mutex_);
+    next_ = count_ = 0;
+}
+
+} // namespace vorta::Logg
