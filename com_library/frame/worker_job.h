@@ -35,13 +35,7 @@ public:
     }
 
     /// The worker's last step: afterwards the job may be gone.
-    void finish(long result)
-    {
-        result_ = result;
-        if (state_.exchange(State::done) == State::abandoned)
-            delete this;
-        --outstanding_;
-    }
+    void finish(long result);
 
     /// Returns true from the hand-over until the worker has finished.
     bool isRunning() const { return state_ == State::running; }
@@ -55,11 +49,7 @@ public:
     /// Frees a job at once, or leaves that to the worker.
     struct Abandon
     {
-        void operator()(WorkerJob* job) const
-        {
-            if (job->state_.exchange(State::abandoned) != State::running)
-                delete job;
-        }
+        void operator()(WorkerJob* job) const;
     };
 
 private:

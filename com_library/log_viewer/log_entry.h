@@ -4,6 +4,8 @@
 
 #include "diagnostics.h"
 
+#include <cstddef>
+
 namespace vorta::Logg
 {
 
