@@ -11,8 +11,9 @@ namespace
 using enum ConfigDataTypesEnum;
 
 constexpr std::pair<std::string_view, ConfigDataTypesEnum> type_names[] = {
-    {"BOOL", BOOL},   {"SINT", SINT}, {"INT", INT},     {"DINT", DINT},     {"USINT", USINT},     {"UINT", UINT},
-    {"UDINT", UDINT}, {"REAL", REAL}, {"LREAL", LREAL}, {"STRING", STRING}, {"WSTRING", WSTRING},
+    {"BOOL", BOOL},   {"SINT", SINT},     {"INT", INT},         {"DINT", DINT},
+    {"USINT", USINT}, {"UINT", UINT},     {"UDINT", UDINT},     {"REAL", REAL},
+    {"LREAL", LREAL}, {"STRING", STRING}, {"WSTRING", WSTRING},
 };
 
 constexpr unsigned long plain_text = 0; ///< the store's type for a text that is to stay one
@@ -30,7 +31,10 @@ std::optional<ConfigDataTypesEnum> dataTypeNamed(std::string_view name)
 namespace ConfigWriteHelper
 {
 
-bool getBoolValue(const char* text) { return std::string_view("1tTyY").find(*text) != std::string_view::npos; }
+bool getBoolValue(const char* text)
+{
+    return std::string_view("1tTyY").find(*text) != std::string_view::npos;
+}
 long getIntValue(const char* text) { return std::strtol(text, nullptr, 10); }
 unsigned long getUIntValue(const char* text) { return std::strtoul(text, nullptr, 10); }
 

@@ -106,9 +106,9 @@ void follow(DumpBlock& block)
     block.Error = !block.CommandDone;
     block.StatusID = vtCOM_NO_ERROR;
     if (progress.status < 0)
-        block.StatusID = reportFileFailure(progress.status, "vorta.Com.Dump",
-                                           TerminatedText(block.FileName).c_str(),
-                                           TerminatedText(block.DeviceName).c_str());
+        block.StatusID =
+            reportFileFailure(progress.status, "vorta.Com.Dump", TerminatedText(block.FileName).c_str(),
+                              TerminatedText(block.DeviceName).c_str());
 }
 
 void step(DumpBlock& block)

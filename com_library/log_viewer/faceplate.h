@@ -10,7 +10,8 @@ namespace vorta
 {
 
 /// Replies to the queries "FBinit" and "FBcyclic". `instance` is the address of the block's record.
-void webServiceFBVtComLoggerUI(IDataReader*, IDataWriter* reply, IDataReader* request, unsigned long instance);
+void webServiceFBVtComLoggerUI(IDataReader*, IDataWriter* reply, IDataReader* request,
+                               unsigned long instance);
 
 /// Writes the tree of types, which is the same for all instances.
 void webServiceFBinitVtComLoggerUI(IFaceplateService& fp, IDataWriter& reply);

@@ -35,8 +35,8 @@ private:
     void writeVariables(const struct VtComLoggerUI& block)
     {
         const auto node = ReplyNode::element(reply_, "VtComLoggerUI", nullptr);
-        writeGroup("In", structure, bool(block.Enable), bool(block.ErrorReset), block.Scope, block.EntryFilter,
-                   block.BufferSize, structure, structure, bool(block.Clear));
+        writeGroup("In", structure, bool(block.Enable), bool(block.ErrorReset), block.Scope,
+                   block.EntryFilter, block.BufferSize, structure, structure, bool(block.Clear));
         writeGroup("Out", bool(block.Active), bool(block.Error), block.StatusID, structure);
     }
 

@@ -27,7 +27,8 @@ class ComService final : public FrameworkService<vorta::IComService>
 public:
     ComService(ServiceTable& services, Worker& worker);
 
-    long executeAsync(vorta::IFunction* function, vorta::IAsyncResult* result, unsigned long, unsigned long) override;
+    long executeAsync(vorta::IFunction* function, vorta::IAsyncResult* result, unsigned long,
+                      unsigned long) override;
     long createDump(const char* file, const char* device, vorta::IAsyncResult& result) override;
 
     long registerService(XpIfl::Pointer<vorta::IService>& service, vorta::IService* parent) override;

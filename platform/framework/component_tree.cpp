@@ -75,8 +75,8 @@ bool ComponentNode::is_within(const ComponentNode& branch) const
 
 Component ComponentFactory::findRegistry(const char* name)
 {
-    return Component(name ? dynamic_cast<ComponentNode*>(services_.find(name, vorta::classification::registry))
-                          : nullptr);
+    return Component(
+        name ? dynamic_cast<ComponentNode*>(services_.find(name, vorta::classification::registry)) : nullptr);
 }
 
 Component ComponentFactory::createRegistry(const char* name, unsigned long)

@@ -13,7 +13,8 @@ namespace
 constexpr const char* type_names[] = {"STRING", "BOOL",  "SINT", "INT",   "DINT",   "USINT",
                                       "UINT",   "UDINT", "REAL", "LREAL", "STRING", "WSTRING"};
 
-void write_group(vorta::IDataWriter& writer, const char* node, const std::string& id, const ConfigGroup& group)
+void write_group(vorta::IDataWriter& writer, const char* node, const std::string& id,
+                 const ConfigGroup& group)
 {
     writer.beginNode(node);
     writer.attribute("ID", id.c_str());

@@ -13,7 +13,9 @@ class EventService;
 class DiagnosticService final : public FrameworkService<vorta::IDiagnosticService>
 {
 public:
-    explicit DiagnosticService(EventService& events) : FrameworkService(vorta::instance_name::diagnostics), events_(events) {}
+    explicit DiagnosticService(EventService& events)
+        : FrameworkService(vorta::instance_name::diagnostics), events_(events)
+    {}
 
     XpIfl::Pointer<LogEvent> createEvent(long event_id, XpIfl::Pointer<vorta::IRegistry> origin,
                                          const char* source) override;

@@ -41,8 +41,9 @@ std::string FaceplateService::query(const std::string& connection, const char* t
 long FaceplateService::addConnection(const char* name, vorta::FaceplateCallback callback,
                                      unsigned long context)
 {
-    return connections_.try_emplace(name, Connection{callback, context}).second ? 0
-                                                                                : framework_status::name_taken;
+    return connections_.try_emplace(name, Connection{callback, context}).second
+               ? 0
+               : framework_status::name_taken;
 }
 
 long FaceplateService::removeConnection(const char* name)

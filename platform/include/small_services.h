@@ -56,7 +56,8 @@ public:
                                unsigned long, const char* text) = 0; ///< `use` is "par" or "cmd"
     virtual void writeMember(IDataWriter* reply, const char* name, const char* type,
                              const char* default_value, const char* text) = 0;
-    virtual void writeEnumValue(IDataWriter* reply, const char* name, const char* value, const char* text) = 0;
+    virtual void writeEnumValue(IDataWriter* reply, const char* name, const char* value,
+                                const char* text) = 0;
     virtual void writeString(IDataWriter* reply, const char* value) = 0;
     virtual void writeLong(IDataWriter* reply, long value) = 0;
     virtual void writeULong(IDataWriter* reply, unsigned long value) = 0;

@@ -90,7 +90,10 @@ protected:
     {
         return diagnostics().createEvent(long(id), from.empty() ? Component() : component(from), "Test");
     }
-    void send_event(uint32_t id, const std::string& from = "") { diagnostics().sendEvent(make_event(id, from)); }
+    void send_event(uint32_t id, const std::string& from = "")
+    {
+        diagnostics().sendEvent(make_event(id, from));
+    }
     vorta::IDiagnosticService& diagnostics()
     {
         const auto found =

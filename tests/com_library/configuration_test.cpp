@@ -50,12 +50,12 @@ std::string outline(const std::map<std::string, platform::ConfigGroup>& groups)
 }
 
 const std::string a_is_1 = property("a", "INT", "1");
-const std::string older_press = element(
-    "Press", group("DefaultAlarm", group("Alarm[3]", property("Text", "STRING", "hot"))) +
-                 group("UserAlarm", group("Alarm[12]", property("Level", "USINT", "2"))) +
-                 group("Groups", group("Group#OperatorsNight", property("right1", "BOOL", "1") +
-                                                                   property("right12", "BOOL", "0") +
-                                                                   property("ftp", "BOOL", "1"))));
+const std::string older_press =
+    element("Press", group("DefaultAlarm", group("Alarm[3]", property("Text", "STRING", "hot"))) +
+                         group("UserAlarm", group("Alarm[12]", property("Level", "USINT", "2"))) +
+                         group("Groups", group("Group#OperatorsNight", property("right1", "BOOL", "1") +
+                                                                           property("right12", "BOOL", "0") +
+                                                                           property("ftp", "BOOL", "1"))));
 
 class ComConfiguration : public ComLibraryTest
 {
@@ -258,7 +258,8 @@ TEST_F(ComConfiguration, ImportsWhatTheFileSays)
     const auto in_section = [](const std::string& content) {
         return document(element("P", group("S", content) + group("T", a_is_1)));
     };
-    const auto older_group = [](const std::string& section, const std::string& id, const std::string& content) {
+    const auto older_group = [](const std::string& section, const std::string& id,
+                                const std::string& content) {
         return older_document(element("P", group(section, group(id, content))));
     };
     const auto right = [](const std::string& number) { return property("right" + number, "BOOL", "y"); };
@@ -272,43 +273,56 @@ TEST_F(ComConfiguration, ImportsWhatTheFileSays)
         uint32_t status = 0;
     } cases[] = {
         {"types",
-         in_section(property("a", "BOOL", "yes") + property("b", "BOOL", "") + property("c", "SINT", "-300x") +
-                    property("d", "UINT", " 12") + property("e", "REAL", "1e3") + property("f", "WSTRING", "\xC3\xA4")),
+         in_section(property("a", "BOOL", "yes") + property("b", "BOOL", "") +
+                    property("c", "SINT", "-300x") + property("d", "UINT", " 12") +
+                    property("e", "REAL", "1e3") + property("f", "WSTRING", "\xC3\xA4")),
          "P{S{a=BOOL:TRUE;b=BOOL:FALSE;c=SINT:-300;d=UINT:12;e=REAL:1e3;f=WSTRING:\xC3\xA4;}T{a=INT:1;}}"},
-        {"a section twice", document(element("P", group("S", a_is_1) + group("S", property("b", "INT", "2")))),
+        {"a section twice",
+         document(element("P", group("S", a_is_1) + group("S", property("b", "INT", "2")))),
          "P{S{b=INT:2;}}"},
-        {"section without ID", document(element("P", "<Group>" + group("G", a_is_1) + a_is_1 + "</Group>" + group("T", a_is_1))),
+        {"section without ID",
+         document(element("P", "<Group>" + group("G", a_is_1) + a_is_1 + "</Group>" + group("T", a_is_1))),
          "P{T{a=INT:1;}}"},
-        {"group without ID", in_section(group("G", "<Group>" + property("x", "INT", "9") + "</Group>" + a_is_1)),
+        {"group without ID",
+         in_section(group("G", "<Group>" + property("x", "INT", "9") + "</Group>" + a_is_1)),
          "P{S{G{a=INT:1;}}T{a=INT:1;}}"},
         {"element without ID",
-         document("<Element>" + group("S", a_is_1) + element("Q", group("S", a_is_1)) + "</Element>" + element("P", group("T", a_is_1))),
+         document("<Element>" + group("S", a_is_1) + element("Q", group("S", a_is_1)) + "</Element>" +
+                  element("P", group("T", a_is_1))),
          "P{T{a=INT:1;}}"},
         {"property outside a section", document(element("P", a_is_1 + group("T", a_is_1))), "P{T{a=INT:1;}}"},
         {"unknown node between properties",
          in_section(group("G", a_is_1 + "<Note><Group ID='N'/></Note>" + property("b", "INT", "2"))),
          "P{S{G{a=INT:1;b=INT:2;}}T{a=INT:1;}}", "C0900638 by : -, Note\n"},
-        {"group inside a property", in_section("<Property ID='a' DataType='INT' Value='1'><Group ID='N'/></Property>"),
+        {"group inside a property",
+         in_section("<Property ID='a' DataType='INT' Value='1'><Group ID='N'/></Property>"),
          "P{S{a=INT:1;}T{a=INT:1;}}", "C0900638 by : -, Group\n"},
         {"property without type", in_section(a_is_1 + "<Property ID='b' Value='2'/>"), "P{S{a=INT:1;}}",
          "C0900636 by : -\n", 0xC0910106},
-        {"unknown type", in_section(property("a", "Bool", "1")), "P{S{}}", "C0900637 by : -, Bool\n", 0xC0910106},
+        {"unknown type", in_section(property("a", "Bool", "1")), "P{S{}}", "C0900637 by : -, Bool\n",
+         0xC0910106},
         {"older layout", older_document(older_press),
-         "Press{Alarms{DefaultAlarm{Alarm[3]{ID=UDINT:3;Text=STRING:hot;}}UserAlarm{Alarm[12]{ID=UDINT:12;Level=USINT:2;}}}"
+         "Press{Alarms{DefaultAlarm{Alarm[3]{ID=UDINT:3;Text=STRING:hot;}}UserAlarm{Alarm[12]{ID=UDINT:12;"
+         "Level=USINT:2;}}}"
          "Groups{DefGroup#OperatorsN{rights{[0]=BOOL:TRUE;[11]=BOOL:FALSE;}}}}"},
         {"older names in today's layout", document(older_press),
-         "Press{DefaultAlarm{Alarm[3]{Text=STRING:hot;}}Groups{Group#OperatorsNight{ftp=BOOL:TRUE;right1=BOOL:TRUE;"
+         "Press{DefaultAlarm{Alarm[3]{Text=STRING:hot;}}Groups{Group#OperatorsNight{ftp=BOOL:TRUE;right1="
+         "BOOL:TRUE;"
          "right12=BOOL:FALSE;}}UserAlarm{Alarm[12]{Level=USINT:2;}}}"},
-        {"version 0", older_document("<Version ID='0'/>" + element("P", group("UserAlarm", "") + group("S", a_is_1))),
+        {"version 0",
+         older_document("<Version ID='0'/>" + element("P", group("UserAlarm", "") + group("S", a_is_1))),
          "P{Alarms{UserAlarm{}}S{a=INT:1;}}"},
         {"alarm without bracket", older_group("UserAlarm", "Alarm[3", ""), "P{Alarms{UserAlarm{Alarm[3{}}}}"},
         {"alarm without index", older_group("UserAlarm", "Alarm[]", ""), "P{Alarms{UserAlarm{Alarm[]{}}}}"},
-        {"long index", older_group("UserAlarm", long_index, ""), "P{Alarms{UserAlarm{" + long_index + "{ID=UDINT:7;}}}}"},
+        {"long index", older_group("UserAlarm", long_index, ""),
+         "P{Alarms{UserAlarm{" + long_index + "{ID=UDINT:7;}}}}"},
         {"rights",
-         older_group("Groups", "G", right("") + right("0") + right("X") + right("100") + right("101") + right("4294967297") +
-                                        property("vortafp", "BOOL", "1") + a_is_1),
+         older_group("Groups", "G",
+                     right("") + right("0") + right("X") + right("100") + right("101") + right("4294967297") +
+                         property("vortafp", "BOOL", "1") + a_is_1),
          "P{Groups{G{a=INT:1;rights{[39]=BOOL:TRUE;[99]=BOOL:TRUE;}}}}"},
-        {"cut inside a character", older_group("Groups", "Group#123456789\xC3\xA4", ""), "P{Groups{DefGroup#123456789{}}}"},
+        {"cut inside a character", older_group("Groups", "Group#123456789\xC3\xA4", ""),
+         "P{Groups{DefGroup#123456789{}}}"},
     };
     for (const auto& tried : cases) {
         store.components.clear();
@@ -352,7 +366,8 @@ TEST_F(ComConfiguration, ImportsEveryFileThatFitsAPattern)
     EXPECT_EQ(import_from("cfg*"), 0xC0910101);
     manager.DeviceName = "nowhere";
     EXPECT_EQ(import_from("cfg*"), 0xC0910101);
-    EXPECT_EQ(take_log(), "C09005E6 by vorta.Com.Config: 7204, USER\nC09005E6 by vorta.Com.Config: 7201, nowhere\n");
+    EXPECT_EQ(take_log(),
+              "C09005E6 by vorta.Com.Config: 7204, USER\nC09005E6 by vorta.Com.Config: 7201, nowhere\n");
     EXPECT_EQ(plc.calls_of("DirClose"), plc.calls_of("DirOpen") - 1);
 }
 
@@ -386,8 +401,15 @@ TEST_F(ComConfiguration, ChangesNothingForAFileThatCannotBeRead)
 void mutate(platform::XmlNode& node, std::mt19937& random)
 {
     static const Texts names = {"Element", "Group", "Property", "Version", "Other"};
-    static const Texts values = {"", "Groups", "UserAlarm", "Alarm[", "Group#\xC3\xA4\xC3\xA4\xC3\xA4\xC3\xA4-\xC3\xA4",
-                                 "right99999999999", "-1", "UDINT", "Elsewhere"};
+    static const Texts values = {"",
+                                 "Groups",
+                                 "UserAlarm",
+                                 "Alarm[",
+                                 "Group#\xC3\xA4\xC3\xA4\xC3\xA4\xC3\xA4-\xC3\xA4",
+                                 "right99999999999",
+                                 "-1",
+                                 "UDINT",
+                                 "Elsewhere"};
     switch (random() % 40) {
     case 0: node.name = names[random() % names.size()]; break;
     case 1: node.attributes.reverse(); break;
@@ -430,7 +452,8 @@ TEST_F(ComConfiguration, SurvivesMutatedFiles)
         ASSERT_EQ(import_from("out.xml"), 0u);
         ASSERT_TRUE(store.components == after);
 
-        std::erase_if(store.components["Press"].groups, [](const auto& section) { return section.first != "Unnamed"; });
+        std::erase_if(store.components["Press"].groups,
+                      [](const auto& section) { return section.first != "Unnamed"; });
         ASSERT_EQ(outline(store.components), outline(before));
         take_log();
     }

@@ -72,8 +72,8 @@ TEST_F(ComDump, ReportsWhatKeepsItFromWriting)
     set_text(dump.FileName, std::string(43, 'f'));
     after_edge(dump);
     EXPECT_EQ(after_call(dump), "active error C0910101");
-    EXPECT_EQ(take_log(),
-              "C0910101 by vorta.Com.Dump: 7201, " + std::string(43, 'f') + ", " + std::string(21, 'd') + "\n");
+    EXPECT_EQ(take_log(), "C0910101 by vorta.Com.Dump: 7201, " + std::string(43, 'f') + ", " +
+                              std::string(21, 'd') + "\n");
     EXPECT_TRUE(plc.files().names().empty());
 }
 

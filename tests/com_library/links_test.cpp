@@ -115,7 +115,8 @@ TEST_F(ComLinks, FindsAComponentOnceForEachEdge)
     const auto next_edge = [&](const char* name) {
         block.Execute = false;
         call(block);
-        EXPECT_FALSE(block.Error || block.Done || block.StatusID || block.VtLink.address || block.VtLink.check);
+        EXPECT_FALSE(block.Error || block.Done || block.StatusID || block.VtLink.address ||
+                     block.VtLink.check);
         block.ComponentName = name;
         block.Execute = true;
         call(block);

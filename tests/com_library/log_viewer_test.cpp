@@ -186,12 +186,14 @@ TEST_F(ComLogViewer, WorksAlsoWhenItCannotRegister)
         return log;
     };
     EXPECT_EQ(log_without("vorta.Com.PVName"), "C09003E9 by vorta.LoggerUI: -, vorta.Com.PVName\n");
-    EXPECT_EQ(log_without("vorta.Com.Factory"), "C09003E9 by vorta.Component.Activate: -, vorta.Com.Factory\n");
+    EXPECT_EQ(log_without("vorta.Com.Factory"),
+              "C09003E9 by vorta.Component.Activate: -, vorta.Com.Factory\n");
     EXPECT_EQ(log_without("vorta.Com.Main"), "C09003E9 by vorta.Component.Activate: -, vorta.Com.Main\n");
     EXPECT_EQ(log_without("vorta.Faceplate"), "");
 
     framework.factory().refuse_next().attach = true;
-    EXPECT_EQ(log_of_a_start(), "C09003F3 by vorta.Component.Activate: -1064303629, Task_Viewer, vorta.Com.Main\n");
+    EXPECT_EQ(log_of_a_start(),
+              "C09003F3 by vorta.Component.Activate: -1064303629, Task_Viewer, vorta.Com.Main\n");
     EXPECT_EQ(parent_of("Task_Viewer"), "no component");
 
     viewer.VtLink = &deleted;
@@ -332,7 +334,8 @@ TEST_F(ComLogViewer, CutsTextsToTheRoomThatThereIs)
 {
     viewer.BufferSize = 1;
     enable();
-    for (const auto& [origin, message] : {std::pair{5u, 243u}, {247u, 1u}, {248u, 0u}, {249u, 0u}, {300u, 0u}}) {
+    for (const auto& [origin, message] :
+         {std::pair{5u, 243u}, {247u, 1u}, {248u, 0u}, {249u, 0u}, {300u, 0u}}) {
         const auto event = make_event(0x409003E7, std::string(origin, 'o'));
         event->attach(std::string(400, 'm').c_str());
         diagnostics().sendEvent(event);
@@ -386,7 +389,8 @@ TEST_F(ComLogViewer, PagesThroughTheBuffer)
 TEST_F(ComLogViewer, FiltersEventsAndRowsAlike)
 {
     const std::pair<uint32_t, const char*> events[] = {
-        {0xC0910101, "Axis1"}, {0x80920002, "Axis2"}, {0x40000001, "Axis1"}, {0x0062000F, "Axis2"}, {0xC0910096, "Axis1"},
+        {0xC0910101, "Axis1"}, {0x80920002, "Axis2"}, {0x40000001, "Axis1"},
+        {0x0062000F, "Axis2"}, {0xC0910096, "Axis1"},
     };
     const std::pair<const char*, Numbers> cases[] = {
         {"", {150, 15, 1, 2, 257}},
@@ -436,7 +440,8 @@ TEST_F(ComLogViewer, NamesTheErrorInAFilterText)
         {"ErrorNumber=abc,123", "invalid value (not a number)"},
         {"ErrorNumber=", "invalid value (not a number)"},
         {"StatusID=0xC0910107", "invalid value (not a number)"},
-        {std::string(99, ',') + "StatusID=1,2", "invalid value (not a number)"}, // the last item keeps the rest
+        {std::string(99, ',') + "StatusID=1,2",
+         "invalid value (not a number)"}, // the last item keeps the rest
     };
     enable();
     for (const auto& [text, error] : cases) {
@@ -520,7 +525,8 @@ TEST_F(ComLogViewer, SearchesOnTheWorker)
 
 TEST_F(ComLogViewer, SurvivesMutatedFilterTexts)
 {
-    const std::string original = "ErrorNumber=-5-200,StatusID=-1064238847,Severity=ERROR,Facility=VORTA_CORE,Axis1";
+    const std::string original =
+        "ErrorNumber=-5-200,StatusID=-1064238847,Severity=ERROR,Facility=VORTA_CORE,Axis1";
     std::mt19937 random(1);
     int rejected = 0;
     for (int round = 0; round < 200; ++round) {
@@ -556,11 +562,12 @@ TEST_F(ComLogViewer, TellsItsFaceplateItsTypes)
     EXPECT_EQ(occurrences(types, "<Variable "), 13u);
     EXPECT_EQ(occurrences(types, "<Member "), 29u);
     EXPECT_EQ(occurrences(types, "<Enumerator "), 39u);
-    for (const char* part : {
-             R"(<Element ID="VtComLoggerUI" DT="FB"><Group ID="In"><Variable ID="VtLink" DT="VtComIdentType" Use="par"/>)",
-             R"(<Element ID="VtComLoggerUISetupType" DT="struc"><Member ID="LoggerListSize" DT="UINT" Default="20"/>)",
-             R"(<Element ID="VtComFacilitiesEnum" DT="enum"><Enumerator ID="vtCOM_FAC_UNDEFINED" Number="-1"/>)",
-             R"(<Enumerator ID="vtCOM_ERR_COMPONENT_NOT_FOUND" Number="-1064238840"/></Element>)"})
+    for (
+        const char* part :
+        {R"(<Element ID="VtComLoggerUI" DT="FB"><Group ID="In"><Variable ID="VtLink" DT="VtComIdentType" Use="par"/>)",
+         R"(<Element ID="VtComLoggerUISetupType" DT="struc"><Member ID="LoggerListSize" DT="UINT" Default="20"/>)",
+         R"(<Element ID="VtComFacilitiesEnum" DT="enum"><Enumerator ID="vtCOM_FAC_UNDEFINED" Number="-1"/>)",
+         R"(<Enumerator ID="vtCOM_ERR_COMPONENT_NOT_FOUND" Number="-1064238840"/></Element>)"})
         EXPECT_EQ(occurrences(types, part), 1u) << part;
     EXPECT_EQ(query("fbinit"), R"(<Error Text="Unknown Query" Detail="fbinit"/>)");
     EXPECT_EQ(query(nullptr), R"(<Error Text="Query missing" Detail="n/a"/>)");
@@ -579,17 +586,22 @@ TEST_F(ComLogViewer, TellsItsFaceplateItsValues)
     EXPECT_EQ(occurrences(values, "<Element "), 5u);
     EXPECT_EQ(occurrences(values, "<Group "), 33u);
     EXPECT_EQ(occurrences(values, "<Value "), 191u);
-    for (const std::string& part : Texts{
-             R"(<Group ID="Out"><Value Text="TRUE"/><Value Text="FALSE"/><Value Text="0"/><Value Text=""/></Group>)",
-             R"(List.StatusID"><Value Text="-1064238847"/>)", R"(List.Time[19]"><Value Text="0"/>)",
-             R"(List.Component"><Value Text="Machine"/><Value Text=")" + std::string(51, 'c') + "\"/>",
-             R"(<Value Text="0"/><Value Text="100"/></Group>)"})
+    for (
+        const std::string& part : Texts{
+            R"(<Group ID="Out"><Value Text="TRUE"/><Value Text="FALSE"/><Value Text="0"/><Value Text=""/></Group>)",
+            R"(List.StatusID"><Value Text="-1064238847"/>)", R"(List.Time[19]"><Value Text="0"/>)",
+            R"(List.Component"><Value Text="Machine"/><Value Text=")" + std::string(51, 'c') + "\"/>",
+            R"(<Value Text="0"/><Value Text="100"/></Group>)"})
         EXPECT_EQ(occurrences(values, part), 1u) << part;
 
     viewer.VtLink = nullptr;
     values = query("FBcyclic");
     EXPECT_EQ(occurrences(values, "<Value "), 189u);
-    EXPECT_EQ(occurrences(values, R"(DT="VtComIdentType"><Error Text="Invalid Pointer" Detail="pFB-&#62;VtLink Pointer is 0"/>)"), 1u);
+    EXPECT_EQ(
+        occurrences(
+            values,
+            R"(DT="VtComIdentType"><Error Text="Invalid Pointer" Detail="pFB-&#62;VtLink Pointer is 0"/>)"),
+        1u);
     viewer.UIConnect = nullptr;
     EXPECT_EQ(occurrences(query("FBcyclic"), "<Value "), 20u);
 }

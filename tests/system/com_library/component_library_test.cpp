@@ -78,7 +78,8 @@ protected:
 
     struct VtComGetLink finder = {.ComponentName = "Press1", .Execute = true};
     struct VtComLinkToParent wiring = {.Parent = {com_parent::main_registry, 0}, .VtLink = &finder.VtLink};
-    struct VtComConfigManager manager = {.VtLink = &wiring.VtLinkOut, .DeviceName = "USER", .FileName = "press.xml"};
+    struct VtComConfigManager manager = {
+        .VtLink = &wiring.VtLinkOut, .DeviceName = "USER", .FileName = "press.xml"};
     struct VtComDump dump = {.DeviceName = "USER", .FileName = "dump.xml"};
     struct VtComLoggerUI& viewer = plc.variable<struct VtComLoggerUI>("gViewer");
     VtComLoggerUIConnectType hmi{};
@@ -89,7 +90,8 @@ TEST_F(ComponentLibrary, AnnouncesItself)
     using platform::PackageService;
     EXPECT_EQ(framework.packages().packages,
               (std::vector<PackageService::Package>{{"vorta", "5.24.3.10", 0x40900407, "$vorta"}}));
-    EXPECT_EQ(framework.packages().libraries, (std::vector<PackageService::Library>{{"vorta", "VtCom", "5.24.3"}}));
+    EXPECT_EQ(framework.packages().libraries,
+              (std::vector<PackageService::Library>{{"vorta", "VtCom", "5.24.3"}}));
     EXPECT_NE(framework.dump("VtCom"), "");
     EXPECT_EQ(store.patterns, (std::vector<platform::ConfigurationStore::Pattern>{
                                   {"vtcomunit/Display/Datapoints/*/DisplayUnits/*", "Local"},
@@ -155,8 +157,8 @@ TEST_F(ComponentLibrary, LeavesNothingBehindHoweverItsBlocksAreUsed)
 {
     plc.run(10ms);
     const size_t blocks = platform::live_memory_blocks().size();
-    uint8_t* const inputs[] = {&manager.Enable, &manager.Export, &manager.Import, &manager.ErrorReset,
-                               &dump.Enable,    &dump.Dump,      &viewer.Enable,  &viewer.Clear,
+    uint8_t* const inputs[] = {&manager.Enable,    &manager.Export, &manager.Import, &manager.ErrorReset,
+                               &dump.Enable,       &dump.Dump,      &viewer.Enable,  &viewer.Clear,
                                &hmi.List.PageDown, &hmi.List.StepUp};
     const char* const searches[] = {"", "Press1", "5", "ErrorNumber=1-9,Severity=SUCCESS,Facility=HXCORE"};
     std::mt19937 random(1);
