@@ -43,7 +43,7 @@ constexpr EventText event_texts[] = {
     {0xC0900641, "Name of a variable is missing: status %1"},
     {0xC0910005, "Link is no registry"},
     {0xC0910100, "Component could not be linked: status %1, child '%2', parent '%3'"},
-    {0xC0910101, "File could not be read: status %1, file '%2', device '%3'"},
+    {0xC0910101, "File could not be read or written: status %1, file '%2', device '%3'"},
     {0xC0910107, "Error in the filter: %2"},
     {0xC0910A00, "Error of a client: code %2, '%3'"},
     {0xC0910A04, "Object '%2' is not active"},
