@@ -1,0 +1,70 @@
+// A connection that breaks while a command is on its way to the drive, which keeps running and comes back.
+
+#include "bench/controller.h"
+#include "bench/emulated_axis.h"
+#include "error_numbers.h"
+#include "homing.h"
+#include "moves.h"
+#include "parameter_ids.h"
+#include "power_and_status.h"
+
+#include <gtest/gtest.h>
+
+using namespace bench;
+
+namespace
+{
+
+/// The parameter is the number of cycles between the command and the loss.
+class LostConnection : public testing::TestWithParam<int>
+{};
+
+TEST_P(LostConnection, AMoveThatHasFailedDoesNotStartLater)
+{
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    SimulatedDrive& drive = bus.drive(3);
+    auto& axis = powerlink_axis(plc, "gAxis1", bus, 3);
+    auto& virtual_axis = powerlink_axis(plc, "gVirtual", bus, 3, {.type = ncV_AXIS, .simulation = "OFF"});
+    MC_Power_typ power{.Axis = &axis}, virtual_power{.Axis = &virtual_axis, .Enable = true};
+    MC_Reset_typ reset{.Axis = &axis};
+    MC_Home_typ home{.Axis = &virtual_axis};
+    MC_MoveAbsolute_typ move{.Axis = &virtual_axis,
+                             .Position = 5000,
+                             .Velocity = 1000,
+                             .Acceleration = 2000,
+                             .Deceleration = 2000};
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    plc.program(2, [&] {
+        home.Execute = virtual_power.Status;
+        plc.call(power);
+        plc.call(virtual_power);
+        plc.call(reset);
+        plc.call(home);
+        plc.call(move);
+    });
+    plc.start();
+    ASSERT_TRUE(plc.run_until([&] { return home.Done; }, 60s)) << home.ErrorID;
+    plc.run(50ms);
+
+    move.Execute = true;
+    plc.cycles(GetParam());
+    drive.faults.lost_frames = 50;
+    ASSERT_TRUE(plc.run_until([&] { return move.Error; }, 1s));
+    EXPECT_EQ(move.ErrorID, error::connection_lost);
+    virtual_power.Enable = false;
+    const size_t requests_before = drive.requests().size();
+
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised; }, 10s));
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s)) << reset.ErrorID;
+    power.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return power.Status; }, 5s)) << power.ErrorID;
+    for (size_t i = requests_before; i < drive.requests().size(); ++i)
+        EXPECT_NE(drive.requests()[i].par_id, parid::vax_start_absolute_move);
+    EXPECT_EQ(virtual_axis.status.position, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(DuringTheList, LostConnection, testing::Values(2, 4, 6));
+
+} // namespace
