@@ -161,9 +161,11 @@ void log_warning(uint32_t info, const char* text)
     pxc.logger_wr_fct(0, info, platform::severity::warning, 0, text);
 }
 
+void log_node(uint32_t node) { log_error(node, "NodeNr of Axis NC Object"); }
+
 void write_log_pxc_init_pv_error(const char* text, const char* pv_name, uint32_t status, uint32_t node)
 {
-    log_error(node, "NodeNr of Axis NC Object");
+    log_node(node);
     log_error(0, pv_name);
     if (status == platform::status::no_such_variable)
         log_error(0, "PV not found");

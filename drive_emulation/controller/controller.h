@@ -66,6 +66,8 @@ void ctrl_error_set(pxc_axis& axis, uint32_t flags);
 void ctrl_error_clr(pxc_axis& axis, uint32_t flags);
 /// Enters what keeps the controller from being switched on into the error list; true = something does.
 bool ctrl_chk_error(pxc_axis& axis);
+/// Returns true, and reports them, when flags are set that would stop an axis whose controller is on.
+bool check_stopping_errors(pxc_axis& axis);
 /// Simulation needs no encoder: its errors are cleared and no longer watched.
 void ctrl_enc_chk(pxc_axis& axis, bool supervised);
 

@@ -10,6 +10,15 @@ namespace drive_emulation
 namespace
 {
 
+constexpr uint32_t reported_only = controller_error::quickstop | controller_error::without_stop;
+
+/// The position loop already holds the axis while the brake opens, before the controller counts as on.
+bool holds_axis(const controller& controller)
+{
+    return controller.status != 0 ||
+           (controller.phase != controller_phase::off && controller.on_step == switch_on_step::brake_release);
+}
+
 void ctrl_error_info(pxc_axis& axis, uint32_t flags)
 {
     if (flags & controller_error::encoder_not_ready)
@@ -36,8 +45,7 @@ void ctrl_error_set(pxc_axis& axis, uint32_t flags)
 {
     controller& controller = axis.controller;
     const uint32_t added = flags & ~controller.errors;
-    if (controller.status != 0 && added != 0) {
-        constexpr uint32_t reported_only = controller_error::quickstop | controller_error::without_stop;
+    if (holds_axis(controller) && added != 0) {
         ctrl_error_info(axis, added);
         if (added & controller_error::encoder_not_ready)
             init_emergency_ramp(axis, controller.stop.error_ramp);
@@ -70,6 +78,13 @@ bool ctrl_chk_error(pxc_axis& axis)
     }
     ctrl_error_info(axis, axis.controller.errors);
     return axis.controller.errors != 0;
+}
+
+bool check_stopping_errors(pxc_axis& axis)
+{
+    const uint32_t flags = axis.controller.errors & ~reported_only;
+    ctrl_error_info(axis, flags);
+    return flags != 0;
 }
 
 void ctrl_enc_chk(pxc_axis& axis, bool supervised)

@@ -82,6 +82,10 @@ void wait_for_power_stage(pxc_axis& axis)
     const power_stage_state state = power_stage(axis);
     follow_actual_position(axis);
     if (state.drive_ok && state.drive_ready) {
+        if (check_stopping_errors(axis)) { // they have come during the wait
+            switched_off(axis);
+            return;
+        }
         brake_off(axis);
         take_actual_position(axis);
         controller.on_step = switch_on_step::brake_release;

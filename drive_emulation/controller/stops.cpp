@@ -55,19 +55,29 @@ float deceleration_of(const pxc_axis& axis, uint32_t ramp)
     }
 }
 
-/// How fast the deceleration may change in a cycle.
-float rate_of(const pxc_axis& axis, uint32_t ramp, float deceleration)
+/// Returns the time in which the deceleration builds up; 0 = it is there at once.
+float build_up_time(const pxc_axis& axis, uint32_t ramp)
 {
-    const spf_rec& profile = axis.generator.profile;
-    const float jolt_time =
-        ramp == stop_ramp::quickstop_jolt ? axis.controller.stop.quickstop_jolt_time : profile.jolt_time;
+    const float jolt_time = ramp == stop_ramp::quickstop_jolt ? axis.controller.stop.quickstop_jolt_time
+                                                              : axis.generator.profile.jolt_time;
     const float half_jolt = jolt_time / 2;
     const bool at_once =
         ramp == stop_ramp::basis || ramp == stop_ramp::limit || half_jolt < pxc.tc_cycle_time;
-    if (at_once)
-        return deceleration;
-    const float share = pxc.tc_cycle_time / (pxc.tc_cycle_time + half_jolt);
-    return share * std::max(deceleration, std::fabs(profile.output_acceleration));
+    return at_once ? 0 : half_jolt;
+}
+
+/// Sets how fast the deceleration may change in a cycle.
+void start_deceleration(spf_rec& profile, stop_state& stop, float build_up)
+{
+    float& acceleration = profile.output_acceleration;
+    if (build_up > 0) {
+        const float share = pxc.tc_cycle_time / (pxc.tc_cycle_time + build_up);
+        stop.deceleration_rate = share * std::max(stop.max_deceleration, std::fabs(acceleration));
+        return;
+    }
+    stop.deceleration_rate = stop.max_deceleration;
+    // At the rate of a gentle stop a strong acceleration would go on for a long time.
+    acceleration = stop.positive ? std::min(acceleration, 0.0F) : std::max(acceleration, 0.0F);
 }
 
 void start_profile(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
@@ -78,7 +88,7 @@ void start_profile(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
                                              per_cycle(profile.limits.a2_neg));
     stop.positive = profile.output_speed >= 0;
     stop.max_deceleration = deceleration_of(axis, ramp);
-    stop.deceleration_rate = rate_of(axis, ramp, stop.max_deceleration);
+    start_deceleration(profile, stop, build_up_time(axis, ramp));
     stop.ramp = ramp;
     stop.off_afterwards = off_afterwards;
     stop.settle_cycles = settle_cycles;

@@ -55,9 +55,10 @@ T* bind(const pxc_axis& axis, const char* name, const interface_texts& texts)
     return static_cast<T*>(address);
 }
 
-uint16_t refuse_type(uint16_t type, const interface_texts& texts)
+uint16_t refuse_type(const pxc_axis& axis, uint16_t type, const interface_texts& texts)
 {
     const bool off = type == 0 && texts.off != nullptr;
+    log_node(axis.node);
     log_error(off ? 0 : type, off ? texts.off : texts.unknown);
     return binding_failed;
 }
@@ -141,7 +142,7 @@ uint16_t pxc_pv_init_EncIf(pxc_axis& axis, int index, uint16_t type, const char*
             return binding_failed;
         encoder.counter_range = 0; // all 32 bits
         break;
-    default: return refuse_type(type, encoder_texts);
+    default: return refuse_type(axis, type, encoder_texts);
     }
     interface.tolerance = static_cast<int32_t>(pxc.tc_cycle_time_us / 5);
     interface.last_life_sign = no_life_sign_yet;
@@ -157,7 +158,7 @@ uint16_t pxc_pv_init_DrvIf(pxc_axis& axis, uint16_t type, const char* name)
 {
     const auto* functions = std::ranges::find(drive_types, type, &drive_functions::type);
     if (functions == std::end(drive_types))
-        return refuse_type(type, drive_texts);
+        return refuse_type(axis, type, drive_texts);
 
     if (type == ncPXC_SM32 || type == ncPXC_SM32_PCTRL) {
         if (!bind_drive<pxc_drvif32_pv>(axis, name))
@@ -202,7 +203,7 @@ uint16_t pxc_pv_init_TrigIf(pxc_axis& axis, int index, uint16_t type, const char
         interface.level = &variable->level;
         return 0;
     }
-    default: return refuse_type(type, trigger_texts);
+    default: return refuse_type(axis, type, trigger_texts);
     }
 }
 
@@ -213,7 +214,7 @@ uint16_t pxc_pv_init_DiDoIf(pxc_axis& axis, uint16_t type, const char* name)
     if (type == ncPXC_SIM)
         return 0;
     if (type != ncPXC_DIDO)
-        return refuse_type(type, digital_io_texts);
+        return refuse_type(axis, type, digital_io_texts);
     interface.variable = bind<pxc_didoif_pv>(axis, name, digital_io_texts);
     return interface.variable == nullptr ? binding_failed : 0;
 }

@@ -74,7 +74,7 @@ void apply_acceleration_override(spf_rec& record, float factor)
 
 bool select_positioning(pxc_axis& axis, spf_rec& record, bool target_wraps)
 {
-    if (check_sw_hw_end_x_z(axis, record, record.absolute_target))
+    if (check_sw_hw_end_x_z(axis, record, record.absolute_target, target_wraps))
         return true;
     set_target(record, record.absolute_target, target_wraps);
     // The target is within the ends, so the way there needs no watching.
@@ -95,7 +95,7 @@ bool select_speed(pxc_axis& axis, spf_rec& record, uint16_t command, float direc
 bool select_cyclic_position(pxc_axis& axis, spf_rec& record, bool follow)
 {
     const axis_position target = sound_position(record.cyclic_position, record.output);
-    if (check_sw_hw_end_x_z(axis, record, target))
+    if (check_sw_hw_end_x_z(axis, record, target, true))
         return true;
     follow_source(record, record.cyclic_position, follow);
     return false;
@@ -149,16 +149,18 @@ bool check_move_para(const spf_rec& record, bool check_limits)
                                                         ends.neg * record.acceleration_factor);
 }
 
-bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target)
+bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps)
 {
-    const float way = far_distance(record.output, target);
+    const float straight_way = far_distance(record.output, target);
+    const float way = wraps ? distance(record.output, target) : straight_way;
     if (!record.owner.virtual_axis && check_limit_switch(axis, way))
         return true;
     if (record.sw_end_mode != 0)
         return false;
-    if (way > epsilon && far_distance({record.positive_sw_end, 0}, target) > 0)
+    const bool leaves_number_range = way * straight_way < 0;
+    if (way > epsilon && (leaves_number_range || far_distance({record.positive_sw_end, 0}, target) > 0))
         return refuse(error::target_beyond_positive_sw_end);
-    return way < -epsilon && far_distance({record.negative_sw_end, 0}, target) < 0 &&
+    return way < -epsilon && (leaves_number_range || far_distance({record.negative_sw_end, 0}, target) < 0) &&
            refuse(error::target_beyond_negative_sw_end);
 }
 

@@ -31,7 +31,8 @@ bool check_basis_move_para(const spf_rec& record);
 bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
 /// Whether the parameters may take over a running movement.
 bool check_move_para(const spf_rec& record, bool check_limits);
-bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target);
+/// A target that `wraps` lies the short way, which may lead across the end of the number range.
+bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
 bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
 
 /// The deceleration of a halt in units/s^2: the limit where the request is no sound value below it.

@@ -53,7 +53,7 @@ void take_trigger_target(pxc_axis& axis, int32_t target)
     if (record.move_type == parid::start_absolute_move &&
         generator.basis_move_mode == basis_move_mode::shorten_only && is_further(record, target))
         return;
-    if (check_sw_hw_end_x_z(axis, record, {target, 0})) {
+    if (check_sw_hw_end_x_z(axis, record, {target, 0}, true)) {
         write_error_fifo(axis, error::trigger_distance_exceeds_sw_end);
         return;
     }

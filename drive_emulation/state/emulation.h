@@ -57,5 +57,7 @@ inline constexpr uint32_t operating_system = 32;
 /// Writes to the logbook with number 0; severity 1 = error, 2 = warning.
 void log_error(uint32_t info, const char* text);
 void log_warning(uint32_t info, const char* text);
+/// Writes which axis the errors that follow are about.
+void log_node(uint32_t node);
 
 } // namespace drive_emulation

@@ -279,6 +279,18 @@ TEST(Stepper, MakesAtMostOneRevolutionInACycle)
     EXPECT_EQ(drive.drive16.set_value, 0);
 }
 
+TEST(Stepper, CountsAWayJustBelowARevolutionAsThatRevolution)
+{
+    StepperOnParameter drive(200, 10000, 1);
+    drive.write(parid::stop_with_deceleration, 10000);
+    drive.cycle(20);
+    drive.write(parid::position_controller_cyclic_set_position_parid, parid::function_block_user_r4_variable1);
+    ASSERT_EQ(drive.write(parid::position_controller_start_cyclic_set_position, 260).error(), 0);
+    drive.write(parid::function_block_user_r4_variable1, -1e-4);
+    for (int k = 0; k < 5; k++, drive.cycle())
+        EXPECT_NEAR(drive.drive16.set_value, 0, 1) << k;
+}
+
 TEST(Stepper, SpreadsUnitsThatDoNotDivideEvenly)
 {
     StepperOnParameter drive(200, 3, 2); // 133.3 steps in a unit
@@ -603,6 +615,32 @@ TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)
     drive.write(parid::controller_command, 259);
     EXPECT_EQ(drive.drive16.brake, 0);
     EXPECT_NEAR(cycles_until(false), 8, 1); // the controller holds the axis until then
+}
+
+TEST(HoldingBrake, EngagesAgainWhenTheEncoderFailsBeforeTheControllerIsOn)
+{
+    for (const bool power_stage_is_ready : {true, false}) {
+        SCOPED_TRACE(power_stage_is_ready ? "while the brake opens" : "while the power stage is awaited");
+        HardwareBench drive(servo);
+        drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+        drive.write(parid::motor_holding_brake_release_delay, 0.5);
+        drive.write(parid::motor_holding_brake_mode, 77);
+        drive.inputs.drive_ready = power_stage_is_ready;
+        ASSERT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+        drive.cycle(10);
+        EXPECT_EQ(drive.drive16.brake, power_stage_is_ready);
+        drive.encoder.status = 0;
+        drive.cycle(2);
+        drive.inputs.drive_ready = 1;
+        for (int k = 0; k < 100; k++) {
+            drive.cycle();
+            ASSERT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
+            ASSERT_EQ(drive.drive16.brake, 0);
+        }
+        EXPECT_EQ(drive.inputs.enable, 0);
+        drive.read(parid::drive_error_record); // what the encoder tells of its failure
+        EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::encoder_not_ready);
+    }
 }
 
 TEST(HoldingBrake, StaysEngagedDuringASimulation)

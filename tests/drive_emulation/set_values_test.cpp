@@ -353,6 +353,59 @@ TEST_F(HomedAxis, ALimitSwitchStopsTheAxis)
     EXPECT_EQ(drive.write(parid::start_negative_move, {256, 0}).error(), 0); // it can leave the switch again
 }
 
+TEST_F(HomedAxis, AcrossTheEndOfTheNumberRangeOnlyTheSwitchAheadRefusesAStart)
+{
+    drive.command(parid::controller_power_off);
+    drive.cycle(2);
+    drive.write(parid::input_force_enable, 6);
+    drive.write(parid::controller_command, 258);
+    drive.write(parid::limit_ignore_sw_ends, 1);
+    home(-2147483640);
+    drive.write(parid::input_force, input_bit::negative_end);
+    EXPECT_NE(drive.write(parid::start_relative_move, {-100, 0}).error(), 0);
+    drive.write(parid::input_force, input_bit::positive_end);
+    EXPECT_EQ(drive.write(parid::start_relative_move, {-100, 0}).error(), 0);
+    EXPECT_EQ(come_to_rest(), 2147483556);
+}
+
+TEST_F(HomedAxis, WithAPeriodTakesTheShortWayToAnAbsoluteTargetAcrossTheEndOfTheNumberRange)
+{
+    drive.write(parid::limit_ignore_sw_ends, 1);
+    home(2147483600);
+    move_to(-2147483600);
+    drive.cycle(3);
+    EXPECT_LT(drive.set_speed(), 0) << "a linear axis goes all the way back";
+    drive.command(parid::halt_movement);
+    come_to_rest();
+
+    drive.write(parid::basis_movements_position_period, 360000);
+    for (int32_t target : {-2147483600, 2147483600}) {
+        EXPECT_EQ(move_to(target), 0);
+        EXPECT_EQ(come_to_rest(100), target);
+    }
+
+    drive.write(parid::vax_basis_movements_position_period, 360000);
+    drive.axis().virtual_axis.profile.output = drive.axis().virtual_axis.profile.profile = {2147483600, 0};
+    EXPECT_EQ(drive.write(parid::vax_start_absolute_move, -2147483600.0).error(), 0);
+    drive.cycle(100);
+    EXPECT_EQ(drive.virtual_position(), -2147483600);
+}
+
+TEST_F(HomedAxis, AStopWithoutJoltTimeEndsAnAccelerationAtOnce)
+{
+    for (uint16_t start : {parid::start_positive_move, parid::start_negative_move}) {
+        drive.write(start, {10000, 0});
+        drive.cycle(20);
+        float speed = std::fabs(drive.set_speed());
+        EXPECT_EQ(drive.write(parid::stop_with_deceleration, 512).error(), 0);
+        for (int k = 0; k < 100; k++, drive.cycle()) {
+            speed -= 8;
+            ASSERT_EQ(std::fabs(drive.set_speed()), speed) << k;
+        }
+        come_to_rest();
+    }
+}
+
 // --- Trigger and event ---
 
 TEST_F(HomedAxis, StopsSomeWayBehindATrigger)

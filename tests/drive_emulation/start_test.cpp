@@ -105,6 +105,7 @@ TEST(Start, NamesTheHardwareThatDoesNotFit)
         drive.plc.variable<uint32_t>("word");
         EXPECT_EQ(drive.start(), start_result::interface_failed) << c.what;
         ASSERT_FALSE(drive.log.empty()) << c.what;
+        EXPECT_EQ(drive.log.front(), (LogLine{0, 1, 1, "NodeNr of Axis NC Object"})) << c.what;
         EXPECT_EQ(drive.log.back(), c.last_line) << c.what << ": " << drive.log.back().text;
     }
     // A name that fills its field, without a terminator, ends there.
