@@ -14,7 +14,7 @@ constinit const std::array<const fctblk_info*, function_block_types> fctblk_info
         {Type::latch, &latch_type}, {Type::eprom, &eprom_type}, {Type::camcon, &camcon_type},
         {Type::mux, &mux_type},     {Type::fifo, &fifo_type},   {Type::minmax, &minmax_type},
         {Type::bit, &bit_type},     {Type::count, &count_type}, {Type::filter, &filter_type},
-        {Type::mpgen, &mpgen_type},
+        {Type::mpgen, &mpgen_type}, {Type::curve, &curve_type},
     };
     std::array<const fctblk_info*, function_block_types> table{};
     for (const auto& [type, info] : types)

@@ -132,8 +132,9 @@ void get_x_v(camcon_block& block)
 {
     const axis_position input = sound_position(block.input, block.position);
     const double filter_time = block.filter_time;
-    block.speed = static_cast<float>((way_between(block.position, input) + filter_time * block.speed) /
-                                     (filter_time + exact_cycle_time()));
+    const double speed =
+        (way_between(block.position, input) + filter_time * block.speed) / (filter_time + exact_cycle_time());
+    block.speed = static_cast<float>(finite_or_zero(speed));
     block.position = input;
 }
 

@@ -68,7 +68,8 @@ struct mpgen_block
     double progress; ///< argument of the profile: us, or the travel of the master
 
     double speed;    ///< units per cycle, in the mode `speed`
-    double fraction; ///< of the output in that mode, where single precision would lose a slow speed
+    int32_t units;   ///< of the output in that mode
+    double fraction; ///< of these units; single precision would lose a slow speed
 
     axis_position interval_start; ///< of the master interval whose zone has begun last
     double zone_direction;        ///< 1 or -1, of the master when the move began
@@ -207,7 +208,8 @@ void mpgen_cycl_fct_v(mpgen_block& block)
 
     double whole;
     block.fraction = std::modf(block.fraction + block.speed, &whole);
-    block.output.show(shifted({block.output.pair.units + split_position(whole).units, 0}, block.fraction));
+    block.units += split_position(whole).units;
+    block.output.show(shifted({block.units, 0}, block.fraction));
 }
 
 // --- Moves inside a zone of the master interval ---
@@ -324,6 +326,7 @@ void mpgen_wr_mode(mpgen_write write)
     block.status = mode == mpgen_mode::off ? mpgen_status::off : mpgen_status::at_rest;
     if (mode == mpgen_mode::speed) {
         block.speed = 0;
+        block.units = block.output.pair.units;
         block.fraction = block.output.pair.fraction;
     } else if (mode == mpgen_mode::in_master_zone) {
         block.target = block.output.pair.units;

@@ -72,7 +72,8 @@ float way_in_revolution(output_stage& output)
         way -= revolution;
     } else if (way < 0) {
         step_revolution(output, -1);
-        return std::max(way + revolution, 0.0F); // a way just below the border is rounded up to the revolution
+        return std::max(way + revolution,
+                        0.0F); // a way just below the border is rounded up to the revolution
     }
     return way < revolution ? way : 0;
 }

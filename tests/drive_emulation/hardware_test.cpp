@@ -284,7 +284,8 @@ TEST(Stepper, CountsAWayJustBelowARevolutionAsThatRevolution)
     StepperOnParameter drive(200, 10000, 1);
     drive.write(parid::stop_with_deceleration, 10000);
     drive.cycle(20);
-    drive.write(parid::position_controller_cyclic_set_position_parid, parid::function_block_user_r4_variable1);
+    drive.write(parid::position_controller_cyclic_set_position_parid,
+                parid::function_block_user_r4_variable1);
     ASSERT_EQ(drive.write(parid::position_controller_start_cyclic_set_position, 260).error(), 0);
     drive.write(parid::function_block_user_r4_variable1, -1e-4);
     for (int k = 0; k < 5; k++, drive.cycle())
