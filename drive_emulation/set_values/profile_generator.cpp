@@ -284,6 +284,8 @@ axis_position sound_position(const position_source& source, const axis_position&
     if (!is_number(shown.fraction))
         return otherwise;
     axis_position position{shown.units, 0};
+    if (std::fabs(shown.fraction) > farthest_step) [[unlikely]]
+        return shifted(position, shown.fraction);
     advance(position, shown.fraction);
     return position;
 }

@@ -1,0 +1,276 @@
+// What must hold for any program of the cam automat, however long it runs.
+
+#include "automat_bench.h"
+
+#include "cam/automat_cycle.h"
+#include "emulated_parameters.h"
+
+#include <random>
+
+using namespace drive_emulation;
+
+namespace
+{
+
+/// The automat alone, without the rest of the drive's cycle: that is several times as fast.
+void run_automat(AutomatBench& bench, int32_t speed, int cycles)
+{
+    pxc_axis& axis = bench.drive.axis();
+    for (; cycles > 0; cycles--) {
+        axis.service.user_i4[0] = bench.master += speed;
+        camaut_cycle(axis, axis.virtual_axis.cam);
+    }
+}
+
+/// A quarter of them each as a gear and as a cam, forwards and backwards. Master and slave wrap many times.
+TEST(AutomatEndurance, ASlaveDoesNotDriftInAMillionPeriods)
+{
+    constexpr int periods = 250000;
+    const struct
+    {
+        const char* what;
+        StateSetup state;
+        int64_t master_period;
+        int64_t slave_period;
+        std::function<double(double)> within; ///< the slave, by the share of the period
+    } cases[] = {
+        {"gear", {gear, 1000000007, -999999937}, 1000000007, -999999937, [](double x) { return x * -999999937; }},
+        {"cam", {1, 7812511, 33554467}, 128 * 7812511, 96LL * 33554467,
+         [](double x) { return 33554467 * curved_cam_at(128 * x); }},
+    };
+    for (auto c : cases) {
+        SCOPED_TRACE(c.what);
+        AutomatBench bench;
+        bench.load(1, curved_cam());
+        c.state.events = {{on::backwards, 1}};
+        bench.state(1, c.state);
+        bench.start(1);
+        int64_t master = 0;
+        for (int32_t speed : {777777773, -777777781}) {
+            const auto cycles = static_cast<int>(periods * c.master_period / std::abs(speed));
+            run_automat(bench, speed, cycles);
+            master += int64_t{speed} * cycles;
+            const int64_t rest = (master % c.master_period + c.master_period) % c.master_period;
+            const double within = c.within(static_cast<double>(rest) / static_cast<double>(c.master_period));
+            const int64_t units = (master - rest) / c.master_period * c.slave_period + static_cast<int64_t>(within);
+            const axis_position expected{static_cast<int32_t>(units), static_cast<float>(std::fmod(within, 1))};
+            EXPECT_NEAR(distance(expected, bench.automat().set_position), 0, 1e-4) << speed;
+        }
+        EXPECT_EQ(bench.actual_state(), 1);
+    }
+}
+
+TEST(AutomatEndurance, CompensationsOverLongDistancesDoNotDrift)
+{
+    AutomatBench bench;
+    bench.set(AUT(master_max_speed), 1e10);
+    bench.state(1, {gear, 100000001, 33333335, 31, 400000003, 200000001});
+    bench.start(1);
+    run_automat(bench, 400000003 / 7, 7 * 1000);
+    run_automat(bench, 400000003 % 7 * 1000, 1);
+    EXPECT_EQ(bench.automat().set_position, (axis_position{static_cast<int32_t>(1000LL * 200000001), 0}));
+}
+
+TEST(AutomatEndurance, ACamMayBeLongerThanPositionsCanTell)
+{
+    AutomatBench bench;
+    bench.load(1, straight_cam(500));
+    bench.state(1, {1, 2000000000, 4});
+    bench.start(1);
+    run_automat(bench, 1000000000, 3001);
+    EXPECT_NEAR(as_double(bench.automat().set_position), 3001, 1e-4);
+    EXPECT_EQ(bench.automat().transition_count, 1U);
+}
+
+class Dice
+{
+public:
+    explicit Dice(uint32_t seed) : random_(seed) {}
+    int32_t between(int32_t low, int32_t high) { return low + static_cast<int32_t>(random_() % static_cast<uint32_t>(high - low + 1)); }
+    bool one_in(int32_t count) { return between(1, count) == 1; }
+    uint32_t any() { return random_(); }
+    template <class T>
+    T among(std::initializer_list<T> values)
+    {
+        return values.begin()[between(0, static_cast<int32_t>(values.size()) - 1)];
+    }
+
+private:
+    std::mt19937 random_;
+};
+
+/// Writes as a function block does: without a request, and without a cycle.
+void put(AutomatBench& bench, uint16_t par_id, uint32_t value)
+{
+    const parid_frame frame{.par_id = par_id, .value = {value}};
+    find_parameter(par_id)->function(bench.drive.axis(), &frame);
+}
+void put(AutomatBench& bench, AutomatParameter parameter, int32_t value)
+{
+    put(bench, bench.number(parameter), static_cast<uint32_t>(value));
+}
+
+/// No slope of these programs' cams is above 2, and no compensation is steep.
+void write_sound_program(AutomatBench& bench, Dice& dice)
+{
+    put(bench, AUT(master_start_position), bench.master + dice.between(-500, 500));
+    put(bench, AUT(master_start_interval), dice.between(1, 900));
+    for (int state = 0; state < 4; state++) {
+        put(bench, AUT(reset_parameter), state);
+        put(bench, AUT(state_index), state);
+        for (int event = 0; event < 3; event++) {
+            const int type = dice.among({on::start_position, on::state_end, on::signal1, on::signal2});
+            const bool may_wait = state != 0 && type != on::start_position;
+            put(bench, AUT(event_index), event);
+            put(bench, AUT(event_type), state == 0 && type == on::state_end ? on::signal1 : type);
+            put(bench, AUT(event_attribute), may_wait && dice.one_in(2) ? at_end : 0);
+            put(bench, AUT(next_state), dice.between(0, 3));
+        }
+        if (state == 0)
+            continue;
+        const bool curved = dice.one_in(2);
+        const int32_t scale = curved ? 4 : 512;
+        put(bench, AUT(state_cam_index), curved ? 1 : gear);
+        put(bench, AUT(master_factor), dice.between(scale, 2 * scale));
+        put(bench, AUT(slave_factor), dice.between(-2 * scale, 2 * scale));
+        put(bench, AUT(relative_entry_distance), dice.one_in(3) ? dice.between(0, 200) : 0);
+        put(bench, AUT(compensation_mode), dice.among({0, 0, 30, 31, 35, 36, 37, 39}));
+        put(bench, AUT(master_compensation), dice.between(2000, 3000));
+        put(bench, AUT(slave_compensation), dice.between(-1000, 1000));
+        put(bench, AUT(min_master_compensation), 0);
+    }
+}
+
+TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
+{
+    constexpr double steepest = 6;
+    AutomatBench bench;
+    bench.load(1, curved_cam());
+    uint32_t transitions = 0;
+    for (uint32_t seed = 1; seed <= 100; seed++) {
+        Dice dice(seed);
+        bench.master_speed = 0;
+        bench.master = INT32_MAX - dice.between(0, 3000);
+        put(bench, parid::vax_start_homing, INT32_MAX - 100U);
+        write_sound_program(bench, dice);
+        bench.start(dice.between(0, 3));
+        for (int cycle = 0; cycle < 400; cycle++) {
+            if (dice.one_in(30))
+                put(bench, AUT(set_signal), dice.between(1, 3));
+            if (dice.one_in(60))
+                bench.master_speed = dice.between(-5, 20);
+            const axis_position before = bench.slave_pair();
+            bench.drive.cycle();
+            // An online compensation has a speed of its own, which is at most what the master had before.
+            const bool online = bench.automat().curve.is_online();
+            ASSERT_LE(std::fabs(distance(before, bench.slave_pair())), steepest * (online ? 20 : std::abs(bench.master_speed)) + 1e-3)
+                << "seed " << seed << ", cycle " << cycle;
+        }
+        transitions += bench.automat().transition_count;
+        end_movement_vax1(bench.drive.axis());
+    }
+    EXPECT_GT(transitions, 1000U);
+}
+
+/// Returns a value that has a good chance of being accepted, or one that often breaks something.
+uint32_t wild_value(Dice& dice, uint16_t par_id, AutomatBench& bench)
+{
+    const auto is = [&](AutomatParameter parameter) { return bench.number(parameter) == par_id; };
+    if (dice.one_in(8))
+        return dice.among({0U, 1U, 255U, 0xFFFFU, 0x7FFFFFFEU, 0x80000000U, 0xFFFFFFFFU, 0x7FC00000U, dice.any()});
+    if (find_parameter(par_id)->type() == parid_type::f32)
+        return std::bit_cast<uint32_t>(dice.among({0.0F, 1.2e-7F, 0.01F, 5.0F, 1e4F, -1e4F, 2e12F, 3e38F}));
+    if (is(AUT(command)))
+        return dice.among({ncSTART, ncSTART, ncSTOP, uint16_t{273}});
+    if (is(AUT(compensation_mode)))
+        return dice.between(30, 41);
+    if (is(AUT(event_type)))
+        return dice.among({10, 11, 12, 12, 13, 15, 16, 20, 22, 41, 91, 92});
+    if (is(AUT(state_cam_index)))
+        return dice.among({1, 2, gear, no_cam});
+    if (find_parameter(par_id)->type() == parid_type::u16) // a source, among them the automat's own outputs
+        return dice.among({bench.master_parid, bench.second_parid, parid::function_block_user_r4_variable1,
+                           parid::vax_position, parid::automat_set_position, parid::vax_automat_relative_distance,
+                           parid::automat_cam_offset_master, uint16_t{0}});
+    return find_parameter(par_id)->type() == parid_type::u8 ? dice.between(0, 2) : dice.between(-300, 1000);
+}
+
+TEST(AutomatEndurance, RandomProgramsDoNoHarm)
+{
+    for (const auto owner : {AutomatBench::virtual_axis, AutomatBench::real_axis}) {
+        AutomatBench bench(owner);
+        std::vector<uint16_t> parameters;
+        const std::span rows = cam_automat_parameters(); // the numbers of axis and virtual axis take turns
+        for (size_t k = owner == AutomatBench::virtual_axis; k < rows.size(); k += 2)
+            if (rows[k].function != nullptr)
+                parameters.push_back(rows[k].par_id);
+        bench.drive.write(parid::limit_ignore_sw_ends, 1);
+        bench.drive.write(parid::max_deceleration_positive, 1e30);
+        bench.drive.write(parid::max_deceleration_negative, 1e30);
+        bench.load(1, curved_cam());
+        uint32_t transitions = 0;
+        for (uint32_t seed = 1; seed <= 1500; seed++) {
+            Dice dice(seed);
+            const auto write_wildly = [&](uint16_t par_id) { put(bench, par_id, wild_value(dice, par_id, bench)); };
+            const auto write_any = [&] { write_wildly(parameters[dice.any() % parameters.size()]); };
+            if (!(bench.drive.status() & drive_status::CONTROLLER_ON)) // it has lost its lag
+                bench.drive.switch_on();
+            reset_automat(bench.drive.axis(), const_cast<camaut_rec&>(bench.automat()));
+            put(bench, AUT(master), bench.master_parid);
+            for (int state = 0; state < 3; state++) {
+                put(bench, AUT(state_index), state);
+                for (const auto parameter : {AUT(state_cam_index), AUT(compensation_mode), AUT(master_factor),
+                                             AUT(slave_factor), AUT(master_compensation), AUT(slave_compensation),
+                                             AUT(event_type), AUT(next_state), AUT(start_state)})
+                    write_wildly(bench.number(parameter));
+                for (int k = 0; k < 6; k++)
+                    write_any();
+            }
+            put(bench, AUT(command), ncSTART);
+            bench.master_speed = dice.among({0, 1, 100, 300, -100, INT32_MAX});
+            bench.second_speed = dice.between(-1, 1);
+            for (int cycle = 0; cycle < 12; cycle++) {
+                write_any();
+                if (dice.one_in(20))
+                    write_wildly(dice.among({parid::function_block_user_r4_variable1, bench.number(AUT(command))}));
+                if (dice.one_in(20))
+                    bench.download(2, TestCam{{1000, 0, 2}, {{.a = {0, 3e38F, 0, 0, 0, 0, -3e38F}, .x_end = 999}, {.x_end = 1000}}}.bytes());
+                bench.drive.cycle();
+                ASSERT_LE(std::fabs(bench.automat().set_position.fraction), 1) << "seed " << seed;
+                ASSERT_LE(std::fabs(bench.slave_pair().fraction), 1) << "seed " << seed;
+            }
+            transitions += bench.automat().transition_count;
+            end_movement_vax1(bench.drive.axis());
+            put(bench, parid::automat_command, ncSTOP);
+            for (int k = 0; k < 100 && bench.moves(); k++)
+                bench.drive.cycle();
+        }
+        EXPECT_GT(transitions, 1500U) << owner;
+    }
+}
+
+TEST(AutomatEndurance, IsTheSameToTheBitOnEveryTarget)
+{
+    AutomatBench bench;
+    bench.load(1, {{1000, 333, 1}, {{.a = {0, 0, 0, 3.33e-6F, -4.995e-9F, 1.998e-12F}, .x_end = 1000}}});
+    bench.state(1, {gear, 997, 1231, 0, 1, 0, {{on::state_end, 2}}});
+    bench.state(2, {1, 3, 7, 31, 4567, 3210, {{on::state_end, 3}}});
+    bench.set(AUT(compensation_max_acceleration1), 123456.7);
+    bench.state(3, {gear, 1013, -377, 36, 1, 0, {{on::state_end, 4}}});
+    bench.set(AUT(compensation_jolt_time), 0.0123);
+    bench.state(4, {gear, 701, 1999, 39, 1, 0, {{on::state_end, 1}}});
+    bench.set(AUT(compensation_max_acceleration1), 654321);
+    bench.set(AUT(compensation_jolt_time), 0.0077);
+    bench.start(1);
+    bench.master_speed = 7;
+    uint32_t sum = 2166136261U;
+    for (int cycle = 0; cycle < 3000; cycle++) {
+        bench.drive.cycle();
+        for (uint32_t word : std::bit_cast<std::array<uint32_t, 2>>(bench.slave_pair()))
+            sum = (sum ^ word) * 16777619U;
+    }
+    EXPECT_EQ(bench.automat().transition_count, 9U);
+    EXPECT_EQ(sum, 476187145U);
+}
+
+} // namespace
