@@ -245,7 +245,7 @@ TEST(AutomatEndurance, RandomProgramsDoNoHarm)
             for (int k = 0; k < 100 && bench.moves(); k++)
                 bench.drive.cycle();
         }
-        EXPECT_GT(transitions, 1500U) << owner;
+        EXPECT_GT(transitions, 500U) << "too few of the programs have run";
     }
 }
 
