@@ -2,10 +2,14 @@
 
 #include <cstring>
 
+#include "binding/service_parameters.h"
 #include "emulation_hardware.h"
 #include "function_blocks/eprom.h"
 #include "logbook.h"
 #include "memory.h"
+#include "set_values/automat_movement.h"
+#include "set_values/movement_commands.h"
+#include "set_values/profile_parameters.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 #include "symbols.h"
@@ -22,6 +26,33 @@ namespace
 constexpr uint32_t heap_base = 25600;
 constexpr uint32_t heap_per_axis = 10240;
 constexpr uint16_t variable_unusable = 2;
+
+/// Where each folder's parameters come in.
+constexpr binding_list bindings[] = {
+    message_parameters,
+    service_parameters,
+    sequence_parameters,
+    cyclic_data_parameters,
+    frame_parameters,
+    network_parameters,
+    output_parameters,
+    position_loop_parameters,
+    simulation_parameters,
+    controller_parameters,
+    stop_parameters,
+    brake_parameters,
+    set_value_parameters,
+    virtual_axis_parameters,
+    encoder_parameters,
+    homing_parameters,
+    digital_input_parameters,
+    trace_parameters,
+    profile_parameters,
+    movement_command_parameters,
+    cam_automat_parameters,
+    cam_data_parameters,
+    automat_command_parameters,
+};
 
 uint32_t dummy_function0() { return 0; }
 
@@ -116,6 +147,18 @@ uint16_t bind_interfaces(pxc_axis& axis, const AX_HwPv& hardware)
     return pxc_pv_init_DiDoIf(axis, hardware.DiDoIf_Typ, hardware.DiDoIf_PvName);
 }
 
+void init_pmod_first(pxc_axis& axis)
+{
+    pxc.ma_cycle_time_factor = 1;
+    axis.errors.error_mask = drive_status::ERROR;
+    axis.errors.warning_mask = drive_status::WARNING;
+    init_cycfctlist(axis);
+    init_master_channels(axis);
+    init_pmod_digio_first(axis);
+}
+
+void init_msg_first(pxc_axis& axis) { init_cyclic_data(axis); }
+
 /// Each step relies on what the steps before it have set.
 void init_units(pxc_axis& axis)
 {
@@ -178,7 +221,7 @@ uint16_t ncPxcStart(PXC_NcCfg* cfg, PXC_NcCfg*, const char*, uint32_t)
     if (cfg == nullptr)
         return start_result::no_record;
     pxc.logger_wr_fct = cfg->logbook != nullptr ? cfg->logbook : ER_write_string;
-    init_parameter_table();
+    init_parameter_table(bindings);
     eprom_file_read();
 
     if (!create_groups(*cfg))

@@ -135,18 +135,6 @@ void msg_wr(pxc_axis& axis, uint16_t par_id)
     }
 }
 
-void init_pmod_first(pxc_axis& axis)
-{
-    pxc.ma_cycle_time_factor = 1;
-    axis.errors.error_mask = drive_status::ERROR;
-    axis.errors.warning_mask = drive_status::WARNING;
-    init_cycfctlist(axis);
-    init_master_channels(axis);
-    init_pmod_digio_first(axis);
-}
-
-void init_msg_first(pxc_axis& axis) { init_cyclic_data(axis); }
-
 namespace
 {
 

@@ -5,11 +5,6 @@
 
 #include "emulated_parameters.h"
 #include "error_numbers.h"
-#include "position_loop/simulation.h"
-#include "set_values/automat_movement.h"
-#include "set_values/movement_commands.h"
-#include "set_values/profile_parameters.h"
-#include "state/axis_state.h"
 
 namespace drive_emulation
 {
@@ -19,33 +14,6 @@ namespace
 
 parid_entry parid_tab[first_function_block_parid];
 parid_entry pxc_parid_tab[last_pxc_parid - first_pxc_parid + 1];
-
-/// Where each folder's parameters come in.
-constexpr std::span<const parameter_binding> (*bindings[])() = {
-    message_parameters,
-    service_parameters,
-    sequence_parameters,
-    cyclic_data_parameters,
-    frame_parameters,
-    network_parameters,
-    output_parameters,
-    position_loop_parameters,
-    simulation_parameters,
-    controller_parameters,
-    stop_parameters,
-    brake_parameters,
-    set_value_parameters,
-    virtual_axis_parameters,
-    encoder_parameters,
-    homing_parameters,
-    digital_input_parameters,
-    trace_parameters,
-    profile_parameters,
-    movement_command_parameters,
-    cam_automat_parameters,
-    cam_data_parameters,
-    automat_command_parameters,
-};
 
 /// An integer of n bytes, extended to 32 bits.
 template <class T>
@@ -68,11 +36,11 @@ parid_entry* find_parameter(uint16_t par_id)
     return nullptr;
 }
 
-void init_parameter_table()
+void init_parameter_table(std::span<const binding_list> bindings)
 {
     std::memset(parid_tab, 0, sizeof(parid_tab));
     std::memset(pxc_parid_tab, 0, sizeof(pxc_parid_tab));
-    for (const auto& parameters : bindings)
+    for (const binding_list parameters : bindings)
         for (const parameter_binding& binding : parameters()) {
             parid_entry& row = *find_parameter(binding.par_id);
             row.address = binding.variable.address;

@@ -85,8 +85,10 @@ inline constexpr uint16_t first_function_block_parid = 1800;
 inline constexpr uint16_t first_pxc_parid = 64200;
 inline constexpr uint16_t last_pxc_parid = 64250;
 
+/// Returns the bindings of one folder.
+using binding_list = std::span<const parameter_binding> (*)();
 /// Builds the table from the shared rows and the bindings of all folders; once, at the start.
-void init_parameter_table();
+void init_parameter_table(std::span<const binding_list> bindings);
 /// The row of a parameter, null for function-block parameters and numbers that have none.
 parid_entry* find_parameter(uint16_t par_id);
 /// Members of a record parameter, at most four; the rest is 0.
@@ -109,10 +111,6 @@ void msg_wr(pxc_axis& axis, uint16_t par_id);
 
 /// Serves the read of a data block: the response announces its length, the data follow in segments.
 void start_upload(pxc_axis& axis, const parid_entry& row, uint16_t par_id);
-
-/// First and last step of an axis's initialisation.
-void init_pmod_first(pxc_axis& axis);
-void init_msg_first(pxc_axis& axis);
 
 /// Error records, data-block segments and function blocks.
 std::span<const parameter_binding> message_parameters();

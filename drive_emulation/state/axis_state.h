@@ -29,12 +29,12 @@
 #include "parameters/error_fifo.h"
 #include "parameters/function_blocks.h"
 #include "parameters/parameter_sequences.h"
-#include "parameters/service_parameters.h"
 #include "position_loop/position_loop.h"
 #include "position_loop/simulation.h"
 #include "set_values/set_value_generator.h"
 #include "set_values/virtual_axis.h"
 #include "state/emulation.h"
+#include "state/service_variables.h"
 #include "trace/status_trace.h"
 
 namespace drive_emulation

@@ -34,8 +34,15 @@ TEST(AutomatEndurance, ASlaveDoesNotDriftInAMillionPeriods)
         int64_t slave_period;
         std::function<double(double)> within; ///< the slave, by the share of the period
     } cases[] = {
-        {"gear", {gear, 1000000007, -999999937}, 1000000007, -999999937, [](double x) { return x * -999999937; }},
-        {"cam", {1, 7812511, 33554467}, 128 * 7812511, 96LL * 33554467,
+        {"gear",
+         {gear, 1000000007, -999999937},
+         1000000007,
+         -999999937,
+         [](double x) { return x * -999999937; }},
+        {"cam",
+         {1, 7812511, 33554467},
+         128 * 7812511,
+         96LL * 33554467,
          [](double x) { return 33554467 * curved_cam_at(128 * x); }},
     };
     for (auto c : cases) {
@@ -52,8 +59,10 @@ TEST(AutomatEndurance, ASlaveDoesNotDriftInAMillionPeriods)
             master += int64_t{speed} * cycles;
             const int64_t rest = (master % c.master_period + c.master_period) % c.master_period;
             const double within = c.within(static_cast<double>(rest) / static_cast<double>(c.master_period));
-            const int64_t units = (master - rest) / c.master_period * c.slave_period + static_cast<int64_t>(within);
-            const axis_position expected{static_cast<int32_t>(units), static_cast<float>(std::fmod(within, 1))};
+            const int64_t units =
+                (master - rest) / c.master_period * c.slave_period + static_cast<int64_t>(within);
+            const axis_position expected{static_cast<int32_t>(units),
+                                         static_cast<float>(std::fmod(within, 1))};
             EXPECT_NEAR(distance(expected, bench.automat().set_position), 0, 1e-4) << speed;
         }
         EXPECT_EQ(bench.actual_state(), 1);
@@ -86,7 +95,10 @@ class Dice
 {
 public:
     explicit Dice(uint32_t seed) : random_(seed) {}
-    int32_t between(int32_t low, int32_t high) { return low + static_cast<int32_t>(random_() % static_cast<uint32_t>(high - low + 1)); }
+    int32_t between(int32_t low, int32_t high)
+    {
+        return low + static_cast<int32_t>(random_() % static_cast<uint32_t>(high - low + 1));
+    }
     bool one_in(int32_t count) { return between(1, count) == 1; }
     uint32_t any() { return random_(); }
     template <class T>
@@ -163,7 +175,8 @@ TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
             bench.drive.cycle();
             // An online compensation has a speed of its own, which is at most what the master had before.
             const bool online = bench.automat().curve.is_online();
-            ASSERT_LE(std::fabs(distance(before, bench.slave_pair())), steepest * (online ? 20 : std::abs(bench.master_speed)) + 1e-3)
+            ASSERT_LE(std::fabs(distance(before, bench.slave_pair())),
+                      steepest * (online ? 20 : std::abs(bench.master_speed)) + 1e-3)
                 << "seed " << seed << ", cycle " << cycle;
         }
         transitions += bench.automat().transition_count;
@@ -177,7 +190,8 @@ uint32_t wild_value(Dice& dice, uint16_t par_id, AutomatBench& bench)
 {
     const auto is = [&](AutomatParameter parameter) { return bench.number(parameter) == par_id; };
     if (dice.one_in(8))
-        return dice.among({0U, 1U, 255U, 0xFFFFU, 0x7FFFFFFEU, 0x80000000U, 0xFFFFFFFFU, 0x7FC00000U, dice.any()});
+        return dice.among(
+            {0U, 1U, 255U, 0xFFFFU, 0x7FFFFFFEU, 0x80000000U, 0xFFFFFFFFU, 0x7FC00000U, dice.any()});
     if (find_parameter(par_id)->type() == parid_type::f32)
         return std::bit_cast<uint32_t>(dice.among({0.0F, 1.2e-7F, 0.01F, 5.0F, 1e4F, -1e4F, 2e12F, 3e38F}));
     if (is(AUT(command)))
@@ -190,8 +204,9 @@ uint32_t wild_value(Dice& dice, uint16_t par_id, AutomatBench& bench)
         return dice.among({1, 2, gear, no_cam});
     if (find_parameter(par_id)->type() == parid_type::u16) // a source, among them the automat's own outputs
         return dice.among({bench.master_parid, bench.second_parid, parid::function_block_user_r4_variable1,
-                           parid::vax_position, parid::automat_set_position, parid::vax_automat_relative_distance,
-                           parid::automat_cam_offset_master, uint16_t{0}});
+                           parid::vax_position, parid::automat_set_position,
+                           parid::vax_automat_relative_distance, parid::automat_cam_offset_master,
+                           uint16_t{0}});
     return find_parameter(par_id)->type() == parid_type::u8 ? dice.between(0, 2) : dice.between(-300, 1000);
 }
 
@@ -211,7 +226,9 @@ TEST(AutomatEndurance, RandomProgramsDoNoHarm)
         uint32_t transitions = 0;
         for (uint32_t seed = 1; seed <= 1500; seed++) {
             Dice dice(seed);
-            const auto write_wildly = [&](uint16_t par_id) { put(bench, par_id, wild_value(dice, par_id, bench)); };
+            const auto write_wildly = [&](uint16_t par_id) {
+                put(bench, par_id, wild_value(dice, par_id, bench));
+            };
             const auto write_any = [&] { write_wildly(parameters[dice.any() % parameters.size()]); };
             if (!(bench.drive.status() & drive_status::CONTROLLER_ON)) // it has lost its lag
                 bench.drive.switch_on();
@@ -219,9 +236,10 @@ TEST(AutomatEndurance, RandomProgramsDoNoHarm)
             put(bench, AUT(master), bench.master_parid);
             for (int state = 0; state < 3; state++) {
                 put(bench, AUT(state_index), state);
-                for (const auto parameter : {AUT(state_cam_index), AUT(compensation_mode), AUT(master_factor),
-                                             AUT(slave_factor), AUT(master_compensation), AUT(slave_compensation),
-                                             AUT(event_type), AUT(next_state), AUT(start_state)})
+                for (const auto parameter :
+                     {AUT(state_cam_index), AUT(compensation_mode), AUT(master_factor), AUT(slave_factor),
+                      AUT(master_compensation), AUT(slave_compensation), AUT(event_type), AUT(next_state),
+                      AUT(start_state)})
                     write_wildly(bench.number(parameter));
                 for (int k = 0; k < 6; k++)
                     write_any();
@@ -232,9 +250,13 @@ TEST(AutomatEndurance, RandomProgramsDoNoHarm)
             for (int cycle = 0; cycle < 12; cycle++) {
                 write_any();
                 if (dice.one_in(20))
-                    write_wildly(dice.among({parid::function_block_user_r4_variable1, bench.number(AUT(command))}));
+                    write_wildly(
+                        dice.among({parid::function_block_user_r4_variable1, bench.number(AUT(command))}));
                 if (dice.one_in(20))
-                    bench.download(2, TestCam{{1000, 0, 2}, {{.a = {0, 3e38F, 0, 0, 0, 0, -3e38F}, .x_end = 999}, {.x_end = 1000}}}.bytes());
+                    bench.download(
+                        2, TestCam{{1000, 0, 2},
+                                   {{.a = {0, 3e38F, 0, 0, 0, 0, -3e38F}, .x_end = 999}, {.x_end = 1000}}}
+                               .bytes());
                 bench.drive.cycle();
                 ASSERT_LE(std::fabs(bench.automat().set_position.fraction), 1) << "seed " << seed;
                 ASSERT_LE(std::fabs(bench.slave_pair().fraction), 1) << "seed " << seed;

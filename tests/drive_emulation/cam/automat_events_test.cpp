@@ -59,7 +59,10 @@ TEST(AutomatEvents, ATriggerCouplesWhereTheMasterWasAtItsEdge)
         {"one edge", {{on::trigger2_rising, 1}}, 0, 1160},
         {"a slow sensor", {{on::trigger2_rising, 1}}, -2000, 960},
         {"ahead of the master", {{on::trigger2_rising, 1}}, 5000, 1660},
-        {"the middle of two", {{on::both_next, 1}, {on::trigger1_rising, 0, at_end}, {on::trigger2_rising, 0, at_end}}, 0, 1120},
+        {"the middle of two",
+         {{on::both_next, 1}, {on::trigger1_rising, 0, at_end}, {on::trigger2_rising, 0, at_end}},
+         0,
+         1120},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -207,7 +210,9 @@ TEST(AutomatEvents, AStateWithAMasterOfItsOwnTakesOverTheOvershoot)
 TEST(AutomatEvents, SourcesAreChangedWithoutAJump)
 {
     AutomatBench bench;
-    const auto shift = [&](double value) { bench.drive.write(parid::function_block_user_r4_variable1, value); };
+    const auto shift = [&](double value) {
+        bench.drive.write(parid::function_block_user_r4_variable1, value);
+    };
     bench.second = -70000;
     shift(1000.5);
     bench.state(1, {gear, 1000, 2000});

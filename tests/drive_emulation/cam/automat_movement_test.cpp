@@ -58,7 +58,8 @@ TEST_F(CoupledAxis, ComesBackToAnAutomatThatHasRunOn)
     EXPECT_EQ(bench.slave(), rest);
     EXPECT_EQ(drive.read(parid::automat_set_position).i4(), 3000);
     drive.axis().generator.ignore_limit_switches = 1;
-    EXPECT_EQ(drive.write(parid::position_controller_start_cyclic_set_position, ncSTART).info(), parid::automat_status);
+    EXPECT_EQ(drive.write(parid::position_controller_start_cyclic_set_position, ncSTART).info(),
+              parid::automat_status);
 
     drive.write(parid::function_block_user_r4_variable1, 0);
     bench.set(AUT(additive_slave), parid::function_block_user_r4_variable1);
@@ -152,7 +153,8 @@ TEST_F(CoupledAxis, StopsWhenItsMasterFails)
         std::function<void()> failure;
         uint16_t error;
     } cases[] = {
-        {parid::encoder2_actual_position, [&] { drive.axis().encoder[1].error = 1; }, error::cam_coupling_encoder_error},
+        {parid::encoder2_actual_position, [&] { drive.axis().encoder[1].error = 1; },
+         error::cam_coupling_encoder_error},
         {parid::received_position_master1, [] {}, error::cam_coupling_set_positions_missing},
     };
     for (const auto& c : cases) {

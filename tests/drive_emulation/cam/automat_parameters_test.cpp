@@ -10,8 +10,7 @@ namespace
 TEST(AutomatParameters, NoParameterOfAnEmulatedDriveIsMissing)
 {
     const EmulatedDriveBench drive;
-    for (const emulated_drive::row& row : emulated_drive::rows)
-    {
+    for (const emulated_drive::row& row : emulated_drive::rows) {
         using namespace drive_emulation;
         const bool is_only_a_source = !(row.flags & (parid_flag::readable | parid_flag::writable));
         EXPECT_TRUE(is_only_a_source || find_parameter(row.par_id)->exists()) << row.par_id;
@@ -76,10 +75,12 @@ TEST(AutomatParameters, AreRefusedWithTheirNumbers)
         }
 
         bench.start();
-        for (const auto locked : {AUT(reset_parameter), AUT(compensation_mode), AUT(event_type), AUT(event_attribute),
-                                  AUT(parid_master), AUT(function_mode), AUT(start_event_mode)})
+        for (const auto locked :
+             {AUT(reset_parameter), AUT(compensation_mode), AUT(event_type), AUT(event_attribute),
+              AUT(parid_master), AUT(function_mode), AUT(start_event_mode)})
             EXPECT_EQ(bench.write(locked, 0).error(), automat_is_active) << bench.number(locked);
-        for (const auto free : {AUT(master_factor), AUT(slave_factor), AUT(master_compensation), AUT(next_state)})
+        for (const auto free :
+             {AUT(master_factor), AUT(slave_factor), AUT(master_compensation), AUT(next_state)})
             bench.set(free, 2);
     }
 }

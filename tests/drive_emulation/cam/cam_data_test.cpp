@@ -22,7 +22,8 @@ TEST(CamData, ComeBackAsTheyWereDownloaded)
     bench.drive.write(parid::automat_cam_data_index, 20);
     bench.drive.write_bytes(parid::cam_data, {48});
     for (auto at = block.begin(); at < block.end(); at += 6) {
-        const uint16_t command = at + 6 < block.end() ? parid::write_block_segment : parid::write_last_block_segment;
+        const uint16_t command =
+            at + 6 < block.end() ? parid::write_block_segment : parid::write_last_block_segment;
         EXPECT_EQ(bench.drive.write_bytes(command, {at, at + 6}).error(), 0);
     }
     bench.drive.read(parid::cam_data);
@@ -46,7 +47,8 @@ TEST(CamData, AreCheckedBeforeTheyAreStored)
         {"more polynomials than bytes", [](TestCam& cam) { cam.head.polynomial_count = 3; }, 8},
         {"more bytes than polynomials", [](TestCam& cam) { cam.polynomials.push_back({}); }, 0},
         {"raised", [](TestCam& cam) { cam.polynomials[0].a[0]++, cam.polynomials[1].a[0]++; }, 2},
-        {"raised, for CURVE", [](TestCam& cam) { cam.polynomials[0].a[0]++, cam.polynomials[1].a[0]++; }, 0, 15},
+        {"raised, for CURVE", [](TestCam& cam) { cam.polynomials[0].a[0]++, cam.polynomials[1].a[0]++; }, 0,
+         15},
         {"ends fall", [](TestCam& cam) { cam.polynomials[0].x_end = 129; }, 4},
         {"an end is no number", [&](TestCam& cam) { cam.polynomials[0].x_end = nan; }, 4},
         {"reserved word", [](TestCam& cam) { cam.polynomials[1].reserved_32 = 1; }, 9},
@@ -132,14 +134,19 @@ TEST(CamData, PolynomialsAreCheckedAgainstTheLimitsOfTheAxis)
         double needed;
         uint32_t info;
     } cases[] = {
-        {1, 1, parid::max_acceleration_positive, 7812.5, 3},  {1, 2, parid::max_deceleration_positive, 7812.5, 4},
-        {-1, 1, parid::max_acceleration_negative, 7812.5, 5}, {-1, 2, parid::max_deceleration_negative, 7812.5, 6},
-        {1, 1, parid::max_speed_positive, 950, 7},            {-1, 2, parid::max_speed_negative, 1000, 8},
+        {1, 1, parid::max_acceleration_positive, 7812.5, 3},
+        {1, 2, parid::max_deceleration_positive, 7812.5, 4},
+        {-1, 1, parid::max_acceleration_negative, 7812.5, 5},
+        {-1, 2, parid::max_deceleration_negative, 7812.5, 6},
+        {1, 1, parid::max_speed_positive, 950, 7},
+        {-1, 2, parid::max_speed_negative, 1000, 8},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.info);
         AutomatBench bench;
-        const auto check = [&](int k) { return bench.drive.write(parid::automat_check_cam_polynomial_data, k); };
+        const auto check = [&](int k) {
+            return bench.drive.write(parid::automat_check_cam_polynomial_data, k);
+        };
         EXPECT_EQ(check(1).error(), error::cam_data_not_available);
         TestCam cam = curved_cam();
         cam.head.slave_period *= static_cast<int32_t>(c.sign);

@@ -39,11 +39,17 @@ struct MeasuredCurve
 TEST(Compensation, MeetsItsEndsAndKeepsItsLimitsOrSaysSo)
 {
     std::mt19937 random(1);
-    const auto between = [&](double low, double high) { return low + (high - low) * (random() % 10001) / 10000; };
+    const auto between = [&](double low, double high) {
+        return low + (high - low) * (random() % 10001) / 10000;
+    };
     int kept = 0;
     for (int k = 0; k < 1500; k++) {
         const auto speed = [&] { return random() % 3 == 0 ? 0 : between(-500, 1000); };
-        const compensation_block block{between(100, 3000), between(-1000, 2000), speed(), speed(), 1000,
+        const compensation_block block{between(100, 3000),
+                                       between(-1000, 2000),
+                                       speed(),
+                                       speed(),
+                                       1000,
                                        {between(500, 2000), random() % 2 ? 0 : between(-500, 100),
                                         between(500, 20000), between(500, 20000)}};
         cubic_curve curve;
@@ -62,7 +68,9 @@ TEST(Compensation, MeetsItsEndsAndKeepsItsLimitsOrSaysSo)
         ASSERT_LE(std::max(measured.fastest, -measured.slowest), limits.max_speed + 1e-6) << k;
         ASSERT_LE(measured.hardest, std::max(limits.acceleration1, limits.acceleration2) + 1e-3) << k;
         if (block.slave_distance >= 0) {
-            ASSERT_GE(measured.slowest, std::min({limits.min_speed, block.start_speed, block.end_speed}) - 1e-6) << k;
+            ASSERT_GE(measured.slowest,
+                      std::min({limits.min_speed, block.start_speed, block.end_speed}) - 1e-6)
+                << k;
         }
     }
     EXPECT_GT(kept, 500);
@@ -80,7 +88,10 @@ TEST(Compensation, AtTheEdgesOfWhatIsPossible)
     } cases[] = {
         {"cruises at the limit", {1000, 500, 0, 0, 1000, {600, 0, 1e9, 1e9}}, within_limits, 600},
         {"cannot keep the limit", {1000, 500, 0, 0, 1000, {300, 0, 1e9, 1e9}}, above_max_speed, 750},
-        {"would need the limit all the way", {1000, 500, 0, 0, 1000, {500, 0, 1e9, 1e9}}, acceleration_too_high, 500},
+        {"would need the limit all the way",
+         {1000, 500, 0, 0, 1000, {500, 0, 1e9, 1e9}},
+         acceleration_too_high,
+         500},
         {"stays at rest", {1000, 0, 0, 0, 1000, wide_limits}, within_limits, 0},
         {"equal gears", {1000, 100, 1000 * double{0.1F}, 100, 1000, wide_limits}, within_limits, 100},
         {"too fast already", {1000, 500, 500, 500, 1000, {400, 0, 1e9, 1e9}}, end_speed_too_high, 500},

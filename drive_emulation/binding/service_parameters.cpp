@@ -1,4 +1,4 @@
-#include "parameters/service_parameters.h"
+#include "binding/service_parameters.h"
 
 #include <cstring>
 

@@ -1,11 +1,8 @@
 #pragma once
-// Small parameters of the message layer: user and test variables, test access to memory, addresses of system
-// variables, and the boot state.
+// The variables behind the service parameters of an axis: those that users and tests keep values in, and the test
+// access to memory.
 
 #include <cstdint>
-#include <span>
-
-#include "parameters/parameter_table.h"
 
 namespace drive_emulation
 {
@@ -23,7 +20,5 @@ struct service_variables
     uint32_t memory_guard;
     uint32_t memory_type;
 };
-
-std::span<const parameter_binding> service_parameters();
 
 } // namespace drive_emulation
