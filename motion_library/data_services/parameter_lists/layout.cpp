@@ -2,11 +2,9 @@
 
 #include "parameter_lists.h"
 
-#include <cstddef>
+#include "frame/record_layout.h"
 
 // clang-format off
-#define AT(offset, member) static_assert(offsetof(Block, member) == (offset));
-#define SIZE(bytes) static_assert(sizeof(Block) == (bytes));
 
 namespace ParList_layout {
 using Block = ParList;

@@ -2,11 +2,9 @@
 
 #include "parid_transfer.h"
 
-#include <cstddef>
+#include "frame/record_layout.h"
 
 // clang-format off
-#define AT(offset, member) static_assert(offsetof(Block, member) == (offset));
-#define SIZE(bytes) static_assert(sizeof(Block) == (bytes));
 
 namespace MC_KQ_InitSendParID_layout {
 using Block = MC_KQ_InitSendParID_typ;
