@@ -29,6 +29,7 @@ TEST(Disturbed, SingleParameters)
 {
     float value = 100;
     disturb_service<MC_KQ_ReadParID_typ>({{.ParID = written, .DataAddress = &value, .DataType = any_data_type}});
+    value = 100;
     disturb_service<MC_KQ_WriteParID_typ>({{.ParID = written, .DataAddress = &value, .DataType = any_data_type}});
     disturb_service<MC_KQ_ReadParIDText_typ>({{.ParID = written}, Drives::emulated});
     disturb_service<MC_KQ_WriteParIDText_typ>({{.ParID = written, .DataText = "100"}, Drives::emulated});
