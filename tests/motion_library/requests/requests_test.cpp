@@ -21,7 +21,8 @@ using Requests = LibraryTest;
 
 constexpr uint16_t some_block = 146;
 constexpr Wire differences[] = {{dfx::arith::mode[1], 4}, {dfx::arith::parid_input1, Slot::set_position}};
-constexpr Wire threshold[] = {{dfx::cmp::parid_input, dfx::arith::result_value_r4[1]}, {dfx::cmp::threshold, 2.5F}};
+constexpr Wire threshold[] = {{dfx::cmp::parid_input, dfx::arith::result_value_r4[1]},
+                              {dfx::cmp::threshold, 2.5F}};
 constexpr DriveBlockRow table[] = {
     {DriveBlockKind::arith, 2, differences}, {DriveBlockKind::cmp, 1, threshold}, {DriveBlockKind::var}};
 
@@ -132,8 +133,10 @@ TEST_F(Requests, TextParameterMustHaveTheExpectedLength)
 TEST_F(Requests, OnlyReadingPassesADriveThatSetsItselfUp)
 {
     int32_t value = 0;
-    MC_KQ_ReadParID_typ read{.Axis = &axis, .ParID = 111, .DataAddress = &value, .DataType = any_data_type, .Execute = true};
-    MC_KQ_WriteParID_typ write{.Axis = &axis, .ParID = 161, .DataAddress = &value, .DataType = any_data_type, .Execute = true};
+    MC_KQ_ReadParID_typ read{
+        .Axis = &axis, .ParID = 111, .DataAddress = &value, .DataType = any_data_type, .Execute = true};
+    MC_KQ_WriteParID_typ write{
+        .Axis = &axis, .ParID = 161, .DataAddress = &value, .DataType = any_data_type, .Execute = true};
     uint8_t key = 0;
     ASSERT_TRUE(LockSemaphore(object.setupLock, key));
     EXPECT_FALSE(call_until(MC_KQ_WriteParID, write, [&] { return !write.Busy; }));

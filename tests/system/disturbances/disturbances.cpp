@@ -307,7 +307,7 @@ private:
     void bring_back(bench::SimulatedDrive& drive)
     {
         next_call();
-        drive.power_on();
+        drive.power_on(powerlink::boot_state::boot_loader); // only so the controller learns of the restart
         master_move_.Execute = false;
         bring_up();
     }

@@ -30,7 +30,10 @@ protected:
     float real(uint16_t par_id)
     {
         float value = 0;
-        EXPECT_EQ(execute(Read{.Axis = &a, .ParID = par_id, .DataAddress = &value, .DataType = parameter_type_code::real}), 0);
+        EXPECT_EQ(
+            execute(Read{
+                .Axis = &a, .ParID = par_id, .DataAddress = &value, .DataType = parameter_type_code::real}),
+            0);
         return value;
     }
 };
@@ -69,14 +72,18 @@ TEST_F(DriveParameters, RefusedRequestsNameTheirReason)
     } cases[] = {
         {"no variable", execute(Write{.Axis = &a, .ParID = 119, .DataType = 8}), 29257},
         {"other type", execute(Read{.Axis = &a, .ParID = 119, .DataAddress = value, .DataType = 4}), 29241},
-        {"unknown, checked", execute(Read{.Axis = &a, .ParID = 30000, .DataAddress = value, .DataType = 4}), 29241},
-        {"unknown, unchecked", execute(Read{.Axis = &a, .ParID = 30000, .DataAddress = value, .DataType = 0xFFFF}), 29226},
+        {"unknown, checked", execute(Read{.Axis = &a, .ParID = 30000, .DataAddress = value, .DataType = 4}),
+         29241},
+        {"unknown, unchecked",
+         execute(Read{.Axis = &a, .ParID = 30000, .DataAddress = value, .DataType = 0xFFFF}), 29226},
         {"parameter 0", execute(Read{.Axis = &a, .DataAddress = value, .DataType = 0xFFFF}), 29226},
-        {"the library's own", execute(Write{.Axis = &a, .ParID = 0x8807, .DataAddress = value, .DataType = 0xFFFF}), 29226},
+        {"the library's own",
+         execute(Write{.Axis = &a, .ParID = 0x8807, .DataAddress = value, .DataType = 0xFFFF}), 29226},
         {"no list", execute(MC_KQ_InitParList_typ{.Axis = &a}), 29257},
         {"no sequence", execute(MC_KQ_DownloadParSequ_typ{.Axis = &a}), 29257},
         {"no table name", execute(MC_KQ_InitParTabObj_typ{.Axis = &a}), 29260},
-        {"no such table", execute(MC_KQ_InitParTabObj_typ{.Axis = &a, .DataObjectName = "twelve_chars"}), 29251},
+        {"no such table", execute(MC_KQ_InitParTabObj_typ{.Axis = &a, .DataObjectName = "twelve_chars"}),
+         29251},
     };
     for (const auto& row : cases)
         EXPECT_EQ(row.error, row.expected) << row.name;
@@ -131,7 +138,8 @@ TEST_F(DriveParameters, ListsAndTablesAreWrittenAndReadBack)
 TEST_F(DriveParameters, SequenceTakesEffectOnlyWhenItIsStarted)
 {
     par_entry_text9 entries[] = {{161, "11"}, {162, "22"}, {163, "33"}};
-    ParSequ sequence = {.length = sizeof(entries), .entries = entries, .index = 3, .format = par_list_mode::text9};
+    ParSequ sequence = {
+        .length = sizeof(entries), .entries = entries, .index = 3, .format = par_list_mode::text9};
     MC_KQ_DownloadParSequ_typ download{.Axis = &a, .ParSequ = &sequence};
     MC_KQ_InitParSequ_typ init{.Axis = &a, .ParSequ = &sequence};
     EXPECT_EQ(execute(init), 29261);
@@ -168,7 +176,8 @@ TEST_F(DriveParameters, NewPeriodAndUnitsHoldFromDoneOn)
     ASSERT_TRUE(call_until([&] { return units.Done; }, units, position));
     EXPECT_EQ(position.Position, 40);
 
-    MC_MoveAbsolute_typ move{.Axis = &a, .Position = 10, .Velocity = 500, .Acceleration = 2000, .Deceleration = 2000};
+    MC_MoveAbsolute_typ move{
+        .Axis = &a, .Position = 10, .Velocity = 500, .Acceleration = 2000, .Deceleration = 2000};
     move.Execute = true;
     ASSERT_TRUE(call_until([&] { return a.status.speed > 0; }, move)) << move.ErrorID;
     EXPECT_EQ(execute(units), 29238);
@@ -181,9 +190,10 @@ TEST_F(DriveParameters, NewPeriodAndUnitsHoldFromDoneOn)
     ASSERT_EQ(execute(units), 0);
     call(position);
     EXPECT_EQ(position.Position, 7300);
-    ASSERT_EQ(execute(MC_MoveAdditive_typ{
-                  .Axis = &a, .Distance = 100, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000}),
-              0);
+    ASSERT_EQ(
+        execute(MC_MoveAdditive_typ{
+            .Axis = &a, .Distance = 100, .Velocity = 5000, .Acceleration = 20000, .Deceleration = 20000}),
+        0);
     EXPECT_EQ(a.status.position, 7400);
     plc.stop(); // the program uses a variable of this function
 }

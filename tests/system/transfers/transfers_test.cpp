@@ -48,7 +48,8 @@ TEST_F(TransfersOnEmulatedDrives, SlaveDriveAndControllerFollowTheMastersPositio
     move_virtual_axis(-700);
 
     int32_t received = 0;
-    ASSERT_EQ(execute(MC_KQ_ReadParID_typ{.Axis = &b, .ParID = 542, .DataAddress = &received, .DataType = 4}), 0);
+    ASSERT_EQ(execute(MC_KQ_ReadParID_typ{.Axis = &b, .ParID = 542, .DataAddress = &received, .DataType = 4}),
+              0);
     EXPECT_EQ(received, -700);
 
     MC_KQ_ReadCyclicPosition_typ position{.Axis = &virtual_a, .Enable = true};
@@ -85,11 +86,16 @@ TEST_F(TransfersOnEmulatedDrives, PositionStaysInsideANewPeriodAndIsRightFromIts
     ASSERT_TRUE(call_until([&] { return position.Valid; }, position));
     EXPECT_EQ(position.Position, 350);
 
-    MC_MoveAdditive_typ move{
-        .Axis = &virtual_a, .Distance = 30.5F, .Velocity = 300, .Acceleration = 9000, .Deceleration = 9000, .Execute = true};
+    MC_MoveAdditive_typ move{.Axis = &virtual_a,
+                             .Distance = 30.5F,
+                             .Velocity = 300,
+                             .Acceleration = 9000,
+                             .Deceleration = 9000,
+                             .Execute = true};
     ASSERT_TRUE(call_until(
         [&] {
-            EXPECT_TRUE(position.Valid && position.Position >= 0 && position.Position < 360) << position.Position;
+            EXPECT_TRUE(position.Valid && position.Position >= 0 && position.Position < 360)
+                << position.Position;
             return move.Done;
         },
         move, position));
@@ -113,20 +119,26 @@ TEST_F(TransfersOnEmulatedDrives, WrongInputsAreRefused)
         {"no master", execute(Receive{.Axis = &b, .ParID = actual_position}), 29200},
         {"nothing named", execute(Receive{.Master = &a, .Axis = &b}), 29217},
         {"not sent", execute(Receive{.Master = &a, .Axis = &b, .ParID = set_position}), 29217},
-        {"option out of range", execute(Receive{.Master = &a, .Axis = &b, .Option = 5, .SendChannel = 1}), 29217},
-        {"option that the drive lacks", execute(Receive{.Master = &a, .Axis = &b, .Option = 3, .SendChannel = 1}), 29226},
+        {"option out of range", execute(Receive{.Master = &a, .Axis = &b, .Option = 5, .SendChannel = 1}),
+         29217},
+        {"option that the drive lacks",
+         execute(Receive{.Master = &a, .Axis = &b, .Option = 3, .SendChannel = 1}), 29226},
         {"send channel 4", execute(Receive{.Master = &a, .Axis = &b, .SendChannel = 4}), 29217},
-        {"receiver on the sender's drive", execute(Receive{.Master = &a, .Axis = &virtual_a, .SendChannel = 1}), 29217},
+        {"receiver on the sender's drive",
+         execute(Receive{.Master = &a, .Axis = &virtual_a, .SendChannel = 1}), 29217},
         {"transfer inside a drive", execute(Transfer{.Master = &virtual_a, .Slave = &a}), 29217},
         {"receive channel 6", execute(Transfer{.Master = &a, .Slave = &b, .ReceiveChannel = 6}), 29217},
         {"transfer of an unknown parameter", execute(Transfer{.Master = &a, .Slave = &b, .ParID = 9}), 29226},
         {"network data on channel 6", execute(NetworkData{.Axis = &b, .Channel = 6}), 29217},
-        {"encoder of a virtual axis", execute(MC_KQ_InitReceiveNetworkEnc_typ{.Axis = &virtual_a, .Mode = 1}), 29235},
+        {"encoder of a virtual axis", execute(MC_KQ_InitReceiveNetworkEnc_typ{.Axis = &virtual_a, .Mode = 1}),
+         29235},
     };
     for (const auto& row : cases)
         EXPECT_EQ(row.error, row.expected) << row.name;
 
-    for (MC_KQ_ReceiveParIDOnPLC_typ block : {MC_KQ_ReceiveParIDOnPLC_typ{}, {.ParID = set_position}, {.Channel = 4},
+    for (MC_KQ_ReceiveParIDOnPLC_typ block : {MC_KQ_ReceiveParIDOnPLC_typ{},
+                                              {.ParID = set_position},
+                                              {.Channel = 4},
                                               {.Channel = 1, .Mode = 2}}) {
         block.Axis = &a;
         block.Enable = true;
@@ -162,12 +174,14 @@ TEST_F(TransfersOnTheBus, ChannelsAskedForByNumberAreConfiguredAndKeptFromOthers
     ASSERT_EQ(execute(other), 0);
     EXPECT_EQ(other.ReceiveParID, 542);
     EXPECT_EQ(drive_b.get<uint32_t>(593), 485U << 16 | 1);
-    EXPECT_EQ(execute(Transfer{.Master = &a, .Slave = &b, .ParID = set_position, .ReceiveChannel = 1}), 29263);
+    EXPECT_EQ(execute(Transfer{.Master = &a, .Slave = &b, .ParID = set_position, .ReceiveChannel = 1}),
+              29263);
 
     send.ParID = set_position;
     EXPECT_EQ(execute(send), 0);
     EXPECT_EQ(drive_a.get<uint16_t>(484), set_position);
-    EXPECT_EQ(execute(Send{.Axis = &a, .ParID = 112}), 0) << "the transfer that failed has left its channel free";
+    EXPECT_EQ(execute(Send{.Axis = &a, .ParID = 112}), 0)
+        << "the transfer that failed has left its channel free";
     EXPECT_EQ(execute(Send{.Axis = &a, .ParID = 114}), 29227);
 }
 
@@ -335,8 +349,9 @@ TEST_F(NetworkEncoderOnTheBus, DataPointsFeedTheVirtualEncoder)
     for (int again = 0; again < 3; ++again)
         ASSERT_EQ(execute(encoder), 0);
     EXPECT_EQ(encoder.PositionParID, 1379);
-    const std::pair<uint16_t, uint32_t> expected[] = {
-        {1330, 4096}, {1323, 1000}, {1324, 3}, {1308, 5}, {1309, 6}, {1311, 1200}, {1320, 0x2181E}, {595, 922 << 16 | 9}};
+    const std::pair<uint16_t, uint32_t> expected[] = {{1330, 4096},    {1323, 1000},        {1324, 3},
+                                                      {1308, 5},       {1309, 6},           {1311, 1200},
+                                                      {1320, 0x2181E}, {595, 922 << 16 | 9}};
     for (const auto& [par_id, value] : expected)
         EXPECT_EQ(drive_b.get<uint32_t>(par_id), value) << par_id;
     EXPECT_EQ(drive_b.get<uint8_t>(1325), 255);
@@ -365,7 +380,10 @@ TEST_F(NetworkEncoderOnTheBus, WrongInputsReachNoDrive)
         {"mode 0", [](Encoder& e) { e.Mode = 0; }},
         {"mode 5", [](Encoder& e) { e.Mode = 5; }},
         {"no device", [](Encoder& e) { e.DeviceName = nullptr; }},
-        {"device on another bus", [](Encoder& e) { e = {e.Axis, 1, "Elsewhere", {"Low"}}; }},
+        {"device on another bus",
+         [](Encoder& e) {
+             e = {e.Axis, 1, "Elsewhere", {"Low"}};
+         }},
         {"no first position", [](Encoder& e) { e.DataPoint[0] = nullptr; }},
         {"no second position", [](Encoder& e) { e.DataPoint[1] = ""; }},
         {"positions of two types", [](Encoder& e) { e.DataPoint[1] = "Time"; }},

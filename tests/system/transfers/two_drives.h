@@ -83,8 +83,9 @@ protected:
 private:
     DRX40AXIS_typ& add_axis(const char* name, uint16_t node, uint16_t type)
     {
-        return bus != nullptr ? bench::powerlink_axis(plc, name, *bus, node, {.type = type, .simulation = "OFF"})
-                              : bench::emulated_axis(plc, name, {.node = node, .type = type});
+        return bus != nullptr
+                   ? bench::powerlink_axis(plc, name, *bus, node, {.type = type, .simulation = "OFF"})
+                   : bench::emulated_axis(plc, name, {.node = node, .type = type});
     }
 };
 
