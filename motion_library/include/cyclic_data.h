@@ -1,4 +1,6 @@
 /// Drive parameters that are read or written in every network cycle. Values have 1, 2 or 4 bytes.
+///
+/// The axis needs no power. A parameter keeps its place in the frames until the drive restarts, and the places are few.
 #pragma once
 
 #include "motion_block.h"
@@ -14,7 +16,8 @@ inline constexpr uint16_t every_cycle = 1; ///< takes room in every record
 /// `Mode` of `MC_KQ_CyclicWrite`.
 inline constexpr uint16_t write_at_once = 256; ///< the value leaves with the next frame
 
-/// Sets up a parameter that then arrives in a variable in every cycle, for the rest of the run.
+/// Sets up a parameter that then arrives in a variable in every cycle, until the drive restarts. The variable has to
+/// live as long.
 struct MC_KQ_InitCyclicRead_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitCyclicRead";
@@ -47,7 +50,8 @@ struct MC_KQ_InitCyclicRead_typ
 };
 MOTION_BLOCK(MC_KQ_InitCyclicRead);
 
-/// Sets up a parameter that then gets the value of a variable in every cycle, for the rest of the run.
+/// Sets up a parameter that then gets the value of a variable in every cycle, until the drive restarts. The variable
+/// has to live as long.
 struct MC_KQ_InitCyclicWrite_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitCyclicWrite";
@@ -110,7 +114,7 @@ struct MC_KQ_CyclicRead_typ
 };
 MOTION_BLOCK(MC_KQ_CyclicRead);
 
-/// Writes a parameter in every cycle while `Enable` is set.
+/// Writes a parameter in every cycle while `Enable` is set. Afterwards the drive goes on getting the last value.
 struct MC_KQ_CyclicWrite_typ
 {
     static constexpr auto exported_name = "MC_KQ_CyclicWrite";

@@ -3,14 +3,36 @@
 
 #include "motion_block.h"
 
-/// Homes an axis, or sets or restores its position.
+/// `HomingMode`. Speeds, directions and edges of a search stand in the axis structure.
+namespace home_mode
+{
+inline constexpr uint8_t from_axis_structure = 0; ///< the method that the axis started with
+inline constexpr uint8_t direct = 1;              ///< the axis stands at the given position
+inline constexpr uint8_t switch_gate = 2;         ///< at either edge of the reference switch
+inline constexpr uint8_t limit_switch = 3;
+inline constexpr uint8_t absolute_encoder = 4; ///< the position is an offset to that of the encoder
+inline constexpr uint8_t reference_pulse = 5;
+inline constexpr uint8_t absolute_encoder_in_range = 6; ///< brings the position between the software ends
+inline constexpr uint8_t set_position = 7;              ///< of a periodic axis, without the drive's homing
+inline constexpr uint8_t reference_switch = 8;          ///< at its edge of one side
+inline constexpr uint8_t distance_coded = 9;
+inline constexpr uint8_t distance_coded_in_range = 10;
+inline constexpr uint8_t restore = 11;  ///< from the record of the user program, see `position_records.h`
+inline constexpr uint8_t as_it_is = 12; ///< with what stands in the axis structure now, the position too
+inline constexpr uint8_t restore_in_drive = 13; ///< the drive's own method to restore a position
+inline constexpr uint8_t block = 14;            ///< against a mechanical stop
+} // namespace home_mode
+
+/// Homes an axis, or sets or restores its position. The axis is Disabled or in StandStill; a mode that moves it needs
+/// power, and a virtual axis has no search. A new edge during a search is refused: the search goes on, and the axis
+/// stays in Homing until it stands. `MC_Stop` ends a search.
 struct MC_Home_typ
 {
     static constexpr auto exported_name = "MC_Home";
 
     DRX40AXIS_typ* Axis; ///< in
     float Position;      ///< in, of the home position, units
-    uint8_t HomingMode;  ///< in, 0 to 14
+    uint8_t HomingMode;  ///< in, `home_mode`
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
     int32_t DrivePosition;
@@ -33,7 +55,9 @@ struct MC_Home_typ
 };
 MOTION_BLOCK(MC_Home);
 
-/// Homes a further encoder of a drive, or its virtual encoder.
+/// Homes a further encoder of a drive, or its virtual encoder. It needs no power and moves nothing: a reference pulse
+/// has to come by itself. It takes one drive block and one place in the cyclic data for good. Another homing of the
+/// same encoder aborts it.
 struct MC_KQ_HomeDrxEncoder_typ
 {
     static constexpr auto exported_name = "MC_KQ_HomeDrxEncoder";
@@ -41,10 +65,10 @@ struct MC_KQ_HomeDrxEncoder_typ
     DRX40AXIS_typ* Axis; ///< in, real axis of the drive
     uint8_t Encoder;     ///< in, its number in the drive
     uint8_t reserved_5[3];
-    uint8_t HomingMode;       ///< in, 1, 4, 5 or 11
+    uint8_t HomingMode;       ///< in, `home_mode`: direct, absolute_encoder, reference_pulse or restore
     uint8_t ReadHomingOffset; ///< in, 1 = show the homing offset
-    float Position;           ///< in, of the home position, encoder units (modes 1 and 5)
-    int32_t ReferenceOffset;  ///< in (mode 4)
+    float Position;           ///< in, of the home position, encoder units (direct, reference_pulse)
+    int32_t ReferenceOffset;  ///< in (absolute_encoder)
     uint16_t ErrorID;         ///< out
     int32_t HomingOffset;     ///< out
     DRX40AXIS_typ* AxisLatch;

@@ -1,4 +1,8 @@
 /// Moving an axis with two buttons. It runs while one of them is held; both together count as none.
+///
+/// The axis needs what a move needs. `Ready` tells whether a button would start it. Speed and ramps may change while it
+/// runs. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the block needs a new
+/// `Enable`.
 #pragma once
 
 #include "motion_block.h"
@@ -45,7 +49,8 @@ struct MC_KQ_JogVelocity_typ
 };
 MOTION_BLOCK(MC_KQ_JogVelocity);
 
-/// Runs towards one of two positions and stops there.
+/// Runs towards one of two positions and stops there. On a periodic axis they count from the period in which `Enable`
+/// rose. A button that points away from the range of an axis outside it is an error.
 struct MC_KQ_JogLimitPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_JogLimitPosition";

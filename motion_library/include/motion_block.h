@@ -2,7 +2,12 @@
 /// cycle with the record's address. The record carries the function's name, so that the two can't be mixed up.
 ///
 /// In every record, inputs and outputs are marked; the other members belong to the block. Inputs may change at any time.
+/// Some members only keep their place in the layout, such as the latches of outputs.
 /// The order of the members is that of the controller's data types, natural alignment included.
+///
+/// A block with `Execute` starts at a rising edge, which may last a single call. It shows `Done`, `CommandAborted` or
+/// `Error` for at least one call, and then as long as `Execute` is set. A block with `Enable` works while that is set. Every
+/// block has to be called until it is no longer `Busy`: until then it may hold a lock of its axis.
 #pragma once
 
 #include "axis_structure.h"

@@ -1,18 +1,36 @@
 /// Movements of a single axis. Speeds in units/s, accelerations in units/s², positions in units.
+///
+/// A real axis has to be switched on by `MC_Power`, and homed unless it has a period. A new edge replaces the running
+/// command, and any other move takes the axis over. The movement goes on when `Execute` falls, when a new edge is refused
+/// and when `Axis` changes: only `MC_Halt` and `MC_Stop` end it.
 #pragma once
 
 #include "motion_block.h"
 
+/// `EventSource` of a trigger input.
+namespace trigger_source
+{
+inline constexpr uint8_t trigger1 = 20;
+inline constexpr uint8_t trigger2 = 22;
+} // namespace trigger_source
+
+/// `Edge` of a trigger input.
+namespace trigger_edge
+{
+inline constexpr uint8_t rising = 0;
+inline constexpr uint8_t falling = 1;
+} // namespace trigger_edge
+
 /// Trigger input of the drive that ends a movement.
 struct TriggerInput_typ
 {
-    uint8_t EventSource; ///< 20 trigger 1, 22 trigger 2
-    uint8_t Edge;        ///< 0 rising, 1 falling
+    uint8_t EventSource; ///< `trigger_source`
+    uint8_t Edge;        ///< `trigger_edge`
     uint8_t reserved[2];
 };
 static_assert(sizeof(TriggerInput_typ) == 4);
 
-/// `Direction` of movements to a position of a periodic axis. 100 more moves with the drive's cam automat.
+/// `Direction` of movements to a position of a periodic axis.
 namespace move_direction
 {
 inline constexpr uint8_t positive = 0;
@@ -20,9 +38,11 @@ inline constexpr uint8_t negative = 1;
 inline constexpr uint8_t current = 2;
 inline constexpr uint8_t shortest_way = 3;
 inline constexpr uint8_t beyond_period = 8; ///< the target may lie outside the period
+/// Added to one of the others: a real axis gets there with the drive's cam automat.
+inline constexpr uint8_t with_automat = 100;
 } // namespace move_direction
 
-/// Moves an axis to a position.
+/// Moves an axis to a position. On a periodic axis that lies inside the period, unless `Direction` is `beyond_period`.
 struct MC_MoveAbsolute_typ
 {
     static constexpr auto exported_name = "MC_MoveAbsolute";
@@ -59,7 +79,8 @@ struct MC_MoveAbsolute_typ
 };
 MOTION_BLOCK(MC_MoveAbsolute);
 
-/// Moves an axis by a distance; during a movement to a position, by a distance behind its target.
+/// Moves an axis by a distance; during a movement to a position, by a distance behind its target. A periodic axis can
+/// be moved on for ever; on a linear one the target has to fit the drive's 32 bits.
 struct MC_MoveAdditive_typ
 {
     static constexpr auto exported_name = "MC_MoveAdditive";
@@ -96,7 +117,8 @@ struct MC_MoveAdditive_typ
 };
 MOTION_BLOCK(MC_MoveAdditive);
 
-/// Moves an axis at a constant speed.
+/// Moves an axis at a constant speed. The block stays `Busy` until another one takes the axis. `InVelocity` compares
+/// with `Velocity` itself, so it never comes with an override other than 100 %.
 struct MC_MoveVelocity_typ
 {
     static constexpr auto exported_name = "MC_MoveVelocity";
@@ -105,7 +127,7 @@ struct MC_MoveVelocity_typ
     float Velocity;      ///< in, not negative
     float Acceleration;  ///< in
     float Deceleration;  ///< in
-    uint8_t Direction;   ///< in: positive, negative or current
+    uint8_t Direction;   ///< in, `move_direction`: positive, negative or current
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
     float DriveVelocity;
@@ -129,7 +151,8 @@ struct MC_MoveVelocity_typ
 };
 MOTION_BLOCK(MC_MoveVelocity);
 
-/// Stops an axis; another movement may take over meanwhile.
+/// Stops an axis; another movement may take over meanwhile. It also ends a coupling or torque control. A `Deceleration`
+/// of 0, or one above the axis's limit, is that limit.
 struct MC_Halt_typ
 {
     static constexpr auto exported_name = "MC_Halt";
@@ -253,7 +276,7 @@ struct MC_KQ_MoveVelocityTriggStop_typ
     float Velocity;                ///< in, not negative
     float Acceleration;            ///< in
     float Deceleration;            ///< in
-    uint8_t Direction;             ///< in: positive, negative or current
+    uint8_t Direction;             ///< in, `move_direction`: positive, negative or current
     float TriggerDistance;         ///< in
     uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* AxisLatch;

@@ -3,7 +3,7 @@
 ///
 ///     EndlessPosition_typ gPosition;          // permanent
 ///     MC_KQ_InitEndlessPosition(&init);       // DataAddress = &gPosition; once after each start
-///     MC_Home(&home);                         // HomingMode 11 gives the position back, any other begins anew
+///     MC_Home(&home);                         // `home_mode::restore` gives the position back, any other begins anew
 #pragma once
 
 #include "motion_block.h"

@@ -3,7 +3,8 @@
 
 #include "motion_block.h"
 
-/// Switches the controller of an axis on while `Enable` is set.
+/// Switches the controller of an axis on while `Enable` is set, and off with a quickstop when it falls. An axis has one
+/// such block: a second one that is not enabled switches it off. A virtual axis moves without it.
 struct MC_Power_typ
 {
     static constexpr auto exported_name = "MC_Power";
@@ -23,7 +24,8 @@ struct MC_Power_typ
 };
 MOTION_BLOCK(MC_Power);
 
-/// Stops an axis and holds it while `Execute` is set.
+/// Stops an axis and holds it in Stopping while `Execute` is set; no move starts meanwhile. It is refused on an axis
+/// that is Disabled, under velocity control or held by another `MC_Stop`.
 struct MC_Stop_typ
 {
     static constexpr auto exported_name = "MC_Stop";
@@ -47,7 +49,8 @@ struct MC_Stop_typ
 };
 MOTION_BLOCK(MC_Stop);
 
-/// Acknowledges the errors of an axis and takes it out of ErrorStop.
+/// Acknowledges the errors of an axis, one in each call, and takes it out of ErrorStop once it stands. An `MC_Power`
+/// that shows an error needs a new `Enable` afterwards.
 struct MC_Reset_typ
 {
     static constexpr auto exported_name = "MC_Reset";
@@ -65,7 +68,8 @@ struct MC_Reset_typ
 };
 MOTION_BLOCK(MC_Reset);
 
-/// Scales speed and acceleration of all movements. The factors stay when `Enable` falls.
+/// Scales speed and acceleration of all movements. The factors stay when `Enable` falls; of several blocks, the last
+/// call counts.
 struct MC_SetOverride_typ
 {
     static constexpr auto exported_name = "MC_SetOverride";
@@ -88,7 +92,8 @@ struct MC_SetOverride_typ
 };
 MOTION_BLOCK(MC_SetOverride);
 
-/// Shows the PLCopen state of an axis.
+/// Shows the PLCopen state of an axis, also while its drive is away. A state that has no output is an error for as long
+/// as it lasts.
 struct MC_ReadStatus_typ
 {
     static constexpr auto exported_name = "MC_ReadStatus";
@@ -114,7 +119,8 @@ struct MC_ReadStatus_typ
 };
 MOTION_BLOCK(MC_ReadStatus);
 
-/// Shows the position of an axis; inside the period on an axis that has one.
+/// Shows the position of an axis; inside the period on an axis that has one. It is not `Valid` during a homing and
+/// until the cycle after it.
 struct MC_ReadActualPosition_typ
 {
     static constexpr auto exported_name = "MC_ReadActualPosition";
@@ -152,7 +158,7 @@ struct MC_ReadActualVelocity_typ
 };
 MOTION_BLOCK(MC_ReadActualVelocity);
 
-/// Shows the torque of the motor of a real axis.
+/// Shows the torque of the motor of a real axis. It takes a place in the drive's cyclic data for good.
 struct MC_ReadActualTorque_typ
 {
     static constexpr auto exported_name = "MC_ReadActualTorque";

@@ -103,7 +103,7 @@ public:
 
     DRX40AXIS_typ& axis;
     MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_MoveAbsolute_typ move{
         .Axis = &axis, .Velocity = 10'000, .Acceleration = 50'000, .Deceleration = 50'000};
 };

@@ -147,14 +147,27 @@ TEST_F(MovesTest, ReachesTargetsOnAPeriodicAxis)
 /// The drive counts with 32 bits: a target behind their end would lie 4 billion units in the other direction.
 TEST_F(MovesTest, RefusesATargetThatTheDriveCannotCount)
 {
-    set_period(3600, 1, 2147483000);
-    MC_MoveAbsolute_typ move = absolute(100, 100);
-    MC_MoveAbsolute(&move);
-    EXPECT_EQ(move.ErrorID, 29217);
+    set_period(0, 1, 2147483000);
     MC_MoveAdditive_typ further = {.Axis = &axis, .Distance = 700, .Velocity = 1000, .Execute = true};
     MC_MoveAdditive(&further);
     EXPECT_EQ(further.ErrorID, 29217);
     EXPECT_TRUE(manager.lists.empty());
+}
+
+TEST_F(MovesTest, TargetOfAPeriodicAxisWraps)
+{
+    set_period(3600, 1, 2147483000); // 200 inside the period
+    object.plcopen.swLimitsIgnored = 1;
+    MC_MoveAbsolute_typ move = absolute(100, move_direction::with_automat);
+    ASSERT_TRUE(start(MC_MoveAbsolute, move));
+    EXPECT_EQ(manager.lists.back().entries.back().as<int32_t>(), -2147480796);
+    EXPECT_TRUE(call_until(MC_MoveAbsolute, move, [&] { return move.ListLockKey == 0; }));
+
+    // Behind a target that is far ahead already, the way would be 2^31 or more.
+    object.commandedOffset = object.modulo.base + 1'800'000'000;
+    MC_MoveAdditive_typ further = {.Axis = &axis, .Distance = 4e8F, .Velocity = 1000, .Execute = true};
+    MC_MoveAdditive(&further);
+    EXPECT_EQ(further.ErrorID, 29217);
 }
 
 TEST_F(MovesTest, DriveTellsThePeriodOfTheTarget)
@@ -368,15 +381,16 @@ TEST_F(MovesTest, EdgeBeforeAnErrorStartsNothingAfterwards)
 
 TEST_F(MovesTest, TriggerEndsAMovement)
 {
-    MC_KQ_MoveAdditiveTriggStop_typ move = {.Axis = &axis,
-                                            .TriggerInput = {.EventSource = 22, .Edge = 1},
-                                            .Distance = -50,
-                                            .Velocity = 1000,
-                                            .Acceleration = 2000,
-                                            .Deceleration = 2000,
-                                            .TriggerDistance = 30,
-                                            .Execute = true,
-                                            .TriggerMode = true};
+    MC_KQ_MoveAdditiveTriggStop_typ move = {
+        .Axis = &axis,
+        .TriggerInput = {.EventSource = trigger_source::trigger2, .Edge = 1},
+        .Distance = -50,
+        .Velocity = 1000,
+        .Acceleration = 2000,
+        .Deceleration = 2000,
+        .TriggerDistance = 30,
+        .Execute = true,
+        .TriggerMode = true};
     ASSERT_TRUE(start(MC_KQ_MoveAdditiveTriggStop, move));
     const SentList& list = manager.lists.back();
     EXPECT_EQ(list.value<int32_t>(416), 30);
@@ -388,7 +402,7 @@ TEST_F(MovesTest, TriggerEndsAMovement)
         .Axis = &axis, .TriggerInput = {.EventSource = 21}, .Execute = true};
     MC_KQ_MoveVelocityTriggStop(&wrong);
     EXPECT_EQ(wrong.ErrorID, 29237);
-    wrong = {.Axis = &vax, .TriggerInput = {.EventSource = 20}, .Execute = true};
+    wrong = {.Axis = &vax, .TriggerInput = {.EventSource = trigger_source::trigger1}, .Execute = true};
     MC_KQ_MoveVelocityTriggStop(&wrong);
     EXPECT_EQ(wrong.ErrorID, 29235);
 }

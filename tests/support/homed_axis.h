@@ -76,7 +76,7 @@ protected:
     bench::Controller plc;
     DRX40AXIS_typ& axis;
     MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_MoveAbsolute_typ move{
         .Axis = &axis, .Position = 5000, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
 

@@ -155,12 +155,12 @@ TEST(DriveEncoder, NextHomingEndsTheOneBefore)
     Encoder encoder;
     EndlessPosDrxEnc_typ position = {};
     DriveWithEncoder machine(encoder, position);
-    machine.home.HomingMode = 5;
+    machine.home.HomingMode = home_mode::reference_pulse;
     machine.takes_homing = false; // waits for the reference pulse
     machine.home.Execute = true;
     ASSERT_TRUE(machine.plc.run_until([&] { return machine.home.State == 40; }, 60s)) << machine.home.ErrorID;
     machine.takes_homing = true;
-    machine.other.HomingMode = 4;
+    machine.other.HomingMode = home_mode::absolute_encoder;
     machine.other.ReferenceOffset = 700;
     machine.other.Execute = true;
     EXPECT_TRUE(machine.plc.run_until([&] { return machine.other.Done; }, 5s)) << machine.other.ErrorID;

@@ -96,7 +96,7 @@ protected:
         plc.variable<pxc_encif16_pv>("gEncoder");
         plc.variable<pxc_drvif16_pv>("gDrive");
         plc.variable<pxc_didoif_pv>("gInputs");
-        home.HomingMode = 0;
+        home.HomingMode = home_mode::from_axis_structure;
     }
 };
 

@@ -58,13 +58,13 @@ protected:
     DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1", {.simulation = "OFF", .parameters = prepare});
     MC_Power_typ power{.Axis = &axis, .Enable = true};
     MC_Home_typ home{.Axis = &axis, .Position = 1500};
-    MC_Home_typ other{.Axis = &axis, .HomingMode = 1};
+    MC_Home_typ other{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_Stop_typ stop{.Axis = &axis, .Deceleration = 20'000};
 };
 
 TEST_F(HomingSearch, FindsTheReferenceSwitchUndisturbed)
 {
-    home.HomingMode = 2;
+    home.HomingMode = home_mode::switch_gate;
     home.Execute = true;
     plc.run(300ms);
     EXPECT_TRUE(home.Busy) << home.ErrorID;
@@ -80,10 +80,40 @@ TEST_F(HomingSearch, FindsTheReferenceSwitchUndisturbed)
     EXPECT_NEAR(home_place(), reference_switch_at, 30);
 }
 
+TEST_F(HomingSearch, BlockThatHasHomedBeforeDoesNotEndAnothersSearch)
+{
+    other.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return other.Done; }, 1s));
+    other.Execute = false;
+    home.HomingMode = home_mode::switch_gate;
+    home.Execute = true;
+    plc.run(300ms);
+    other.Execute = true;
+    plc.run(20ms);
+    EXPECT_EQ(other.ErrorID, 29207);
+    EXPECT_TRUE(home.Busy);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::homing);
+}
+
+TEST_F(HomingSearch, AxisStaysInHomingUntilASearchThatNobodyWatchesHasEnded)
+{
+    MC_Home_typ search{.Axis = &axis, .Position = 1500, .HomingMode = home_mode::switch_gate};
+    for (const bool execute : {true, false, true}) {
+        search.Execute = execute;
+        plc.in_cycle(2, [&] { plc.call(search); });
+        plc.run(100ms);
+    }
+    EXPECT_EQ(search.ErrorID, 29207);
+    ASSERT_TRUE(plc.run_until([&] { return axis.plcopen_state != plcopen_state::homing; }, 60s));
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+    EXPECT_NEAR(home_place(), reference_switch_at, 30);
+}
+
 TEST_F(HomingSearch, FindsALimitSwitch)
 {
     axis.homing.mode_flag[0] = 1; // that on the negative side
-    home.HomingMode = 3;
+    home.HomingMode = home_mode::limit_switch;
     home.Execute = true;
     ASSERT_TRUE(plc.run_until([&] { return home.Done || home.Error; }, 60s));
     EXPECT_TRUE(home.Done) << home.ErrorID << " " << axis.message.shown.number;
@@ -92,7 +122,7 @@ TEST_F(HomingSearch, FindsALimitSwitch)
 
 TEST_F(HomingSearch, EndsWithAStop)
 {
-    home.HomingMode = 2;
+    home.HomingMode = home_mode::switch_gate;
     home.Execute = true;
     plc.run(300ms);
     stop.Execute = true;

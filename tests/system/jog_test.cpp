@@ -233,7 +233,7 @@ TEST_F(PeriodicJogTest, PositionIsSetWithoutAHoming)
     use(jog);
     home.Execute = false;
     plc.run(20ms);
-    home.HomingMode = 7;
+    home.HomingMode = home_mode::set_position;
     home.Position = 900;
     home.Execute = true;
     EXPECT_TRUE(plc.run_until([&] { return home.Done; }, 1s)) << home.ErrorID;

@@ -208,7 +208,7 @@ private:
         power_.Enable = true;
         while (!power_.Status)
             co_await next_cycle;
-        home_.HomingMode = 1;
+        home_.HomingMode = home_mode::direct;
         home_.Execute = true;
         while (!home_.Done)
             co_await next_cycle;

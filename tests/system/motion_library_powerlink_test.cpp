@@ -79,7 +79,7 @@ protected:
     SimulatedDrive& drive = bus.drive(3);
     DRX40AXIS_typ& axis;
     MC_Power_typ power{.Axis = &axis};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_Reset_typ reset{.Axis = &axis};
     MC_MoveAbsolute_typ move{.Axis = &axis,
                              .Position = 100,

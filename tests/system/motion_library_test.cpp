@@ -164,14 +164,15 @@ TEST_F(AxisWithInputs, RefusedTargetEndsWithAReset)
 
 TEST_F(AxisWithInputs, TriggerEndsAMovement)
 {
-    MC_KQ_MoveAbsoluteTriggStop_typ to_trigger{.Axis = &axis,
-                                               .TriggerInput = {.EventSource = 20, .Edge = 0},
-                                               .Position = 5000,
-                                               .Velocity = 1000,
-                                               .Acceleration = 20'000,
-                                               .Deceleration = 20'000,
-                                               .TriggerDistance = 200,
-                                               .Execute = true};
+    MC_KQ_MoveAbsoluteTriggStop_typ to_trigger{
+        .Axis = &axis,
+        .TriggerInput = {.EventSource = trigger_source::trigger1, .Edge = 0},
+        .Position = 5000,
+        .Velocity = 1000,
+        .Acceleration = 20'000,
+        .Deceleration = 20'000,
+        .TriggerDistance = 200,
+        .Execute = true};
     use(to_trigger);
     plc.run(1s);
     ASSERT_TRUE(to_trigger.Busy) << to_trigger.ErrorID;

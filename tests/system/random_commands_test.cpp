@@ -46,7 +46,7 @@ protected:
         by.Distance = static_cast<float>(any(400) - 200);
         to.Direction = static_cast<uint8_t>(any(4));
         run.Direction = static_cast<uint8_t>(any(3));
-        home.HomingMode = any(2) == 0 ? 1 : 7;
+        home.HomingMode = any(2) == 0 ? home_mode::direct : home_mode::set_position;
         plc.run(Usec(1000 * (1 + any(any(10) == 0 ? 300 : 30))));
     }
 
@@ -67,7 +67,7 @@ protected:
     const AxisOptions& kind = kinds_of_axes[GetParam() % std::size(kinds_of_axes)];
     DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1", kind);
     MC_Power_typ power{.Axis = &axis, .Enable = true};
-    MC_Home_typ home{.Axis = &axis, .HomingMode = 1};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_MoveAbsolute_typ to{.Axis = &axis, .Velocity = 2000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_MoveAbsolute_typ other = to;
     MC_MoveAdditive_typ by{.Axis = &axis, .Velocity = 2000, .Acceleration = 50'000, .Deceleration = 50'000};
@@ -106,7 +106,7 @@ TEST_P(RandomCommands, LeaveAnAxisThatWorks)
               kind.type == ncV_AXIS ? plcopen_state::standstill : plcopen_state::disabled);
     power.Enable = true;
     ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
-    home.HomingMode = 1;
+    home.HomingMode = home_mode::direct;
     home.Execute = true;
     ASSERT_TRUE(ends(home) && home.Done) << home.ErrorID;
     plc.run(20ms);

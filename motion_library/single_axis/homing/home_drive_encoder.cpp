@@ -101,9 +101,9 @@ struct EncoderHoming
 };
 
 constexpr EncoderHoming encoder_homings[] = {
-    {1, homing_mode::direct, 0},
-    {5, homing_mode::direct, with_reference_pulse},
-    {4, homing_mode::absolute_encoder, 0},
+    {home_mode::direct, homing_mode::direct, 0},
+    {home_mode::reference_pulse, homing_mode::direct, with_reference_pulse},
+    {home_mode::absolute_encoder, homing_mode::absolute_encoder, 0},
     {home_mode::restore, homing_mode::absolute_encoder, 0},
 };
 

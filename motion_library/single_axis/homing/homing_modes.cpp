@@ -19,18 +19,18 @@ constexpr struct
     uint8_t drive_mode;
     uint8_t flag;
 } homing_methods[] = {
-    {1, homing_mode::direct, 0},
-    {2, homing_mode::any_edge, 0},
-    {3, homing_mode::end_switch, 0},
-    {4, homing_mode::absolute_encoder, 0},
-    {5, homing_mode::direct, 1},
-    {6, homing_mode::absolute_encoder_in_range, 0},
-    {8, homing_mode::reference_switch, 0},
-    {9, homing_mode::distance_coded, 1},
-    {10, homing_mode::distance_coded_in_range, 1},
-    {12, unchanged, unchanged},
-    {13, homing_mode::restore_position, unchanged},
-    {14, homing_mode::block, 1},
+    {home_mode::direct, homing_mode::direct, 0},
+    {home_mode::switch_gate, homing_mode::any_edge, 0},
+    {home_mode::limit_switch, homing_mode::end_switch, 0},
+    {home_mode::absolute_encoder, homing_mode::absolute_encoder, 0},
+    {home_mode::reference_pulse, homing_mode::direct, 1},
+    {home_mode::absolute_encoder_in_range, homing_mode::absolute_encoder_in_range, 0},
+    {home_mode::reference_switch, homing_mode::reference_switch, 0},
+    {home_mode::distance_coded, homing_mode::distance_coded, 1},
+    {home_mode::distance_coded_in_range, homing_mode::distance_coded_in_range, 1},
+    {home_mode::as_it_is, unchanged, unchanged},
+    {home_mode::restore_in_drive, homing_mode::restore_position, unchanged},
+    {home_mode::block, homing_mode::block, 1},
 };
 
 } // namespace

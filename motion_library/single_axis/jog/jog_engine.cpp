@@ -3,6 +3,7 @@
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
+#include "single_axis/moves/move_target.h"
 #include "single_axis/moves/movement_entries.h"
 
 #include "function_block_ids.h"
@@ -214,13 +215,13 @@ MovementValues drive_values(Jog& jog)
 bool find_limit(Jog& jog)
 {
     JogBlock& block = jog.block;
-    const int64_t here = int64_t{jog.axis().status.position} - block.StartBase;
+    const int32_t position = jog.axis().status.position;
+    const int32_t here = position - block.StartBase; // wraps
     if (block.PositiveLatch ? here > block.LastLimit : here < block.FirstLimit)
         return false;
-    const int64_t target =
-        int64_t{block.PositiveLatch ? block.LastLimit : block.FirstLimit} + block.StartBase;
-    block.TargetSent = static_cast<int32_t>(target);
-    return block.TargetSent == target;
+    const int32_t limit = block.PositiveLatch ? block.LastLimit : block.FirstLimit;
+    block.TargetSent = limit + block.StartBase;
+    return is_reachable(jog.object(), position, int64_t{limit} - here);
 }
 
 /// A limit is always the same position of the drive. Within the period, the drive would look for it from where the axis

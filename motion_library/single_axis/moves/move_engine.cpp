@@ -77,12 +77,12 @@ bool may_start(const MoveKind& kind, uint16_t state)
 
 uint16_t check_trigger(BasisMoveBlock& block)
 {
-    constexpr uint8_t trigger1 = 20;
-    constexpr uint8_t trigger2 = 22;
     const TriggerInput_typ& trigger = block.TriggerInput;
     if (!is_real(*block.AxisLatch))
         return error::axis_type_not_supported;
-    if ((trigger.EventSource != trigger1 && trigger.EventSource != trigger2) || trigger.Edge > 1)
+    if ((trigger.EventSource != trigger_source::trigger1 &&
+         trigger.EventSource != trigger_source::trigger2) ||
+        trigger.Edge > trigger_edge::falling)
         return error::trigger_input_invalid;
     block.TriggerInputLatch = trigger;
     block.TriggerModeLatch = block.TriggerMode;

@@ -87,8 +87,6 @@ uint8_t start_mode(const Move& move)
     return move.kind.has_target() && move.block.TriggerModeLatch ? 2 : 1;
 }
 
-bool fits_drive(int64_t position) { return position == static_cast<int32_t>(position); }
-
 /// False: the target has no position in the drive.
 bool add_position_start(ParameterList& list, Move& move)
 {
@@ -98,23 +96,25 @@ bool add_position_start(ParameterList& list, Move& move)
     const uint8_t direction = block.EffectiveDirection;
     const uint8_t mode = start_mode(move);
 
-    if (position.period != 0 && direction < automat_directions) {
+    if (position.period != 0 && direction < move_direction::with_automat) {
         list.set_changed(par_id(object, Slot::period_direction), direction,
                          object.startShadow.periodDirection);
         list.set(par_id(object, Slot::start_in_period), StartValue{block.DriveTarget, mode});
         block.PeriodBase = position_of(position).base;
         return true;
     }
-    const int64_t base =
-        position.period != 0
-            ? period_base_of_target(position, object.plcopen.targetTolerance, block.DriveTarget, direction)
-            : 0;
-    if (!fits_drive(base + block.DriveTarget))
+    const PeriodicPosition now = position_of(position);
+    const int64_t base = position.period != 0
+                             ? period_base_of_target(position, now, object.plcopen.targetTolerance,
+                                                     block.DriveTarget, direction)
+                             : 0;
+    if (position.period != 0 &&
+        !is_reachable(object, now.base + now.inside, base - now.base + block.DriveTarget - now.inside))
         return false;
     block.PeriodBase = static_cast<int32_t>(base);
     // The automat's start exists on real axes only; the target is the same.
     const uint16_t automat = par_id(object, Slot::start_automat_absolute);
-    const bool with_automat = direction >= automat_directions && automat != 0;
+    const bool with_automat = direction >= move_direction::with_automat && automat != 0;
     list.set(with_automat ? automat : par_id(object, Slot::start_absolute),
              StartValue{static_cast<int32_t>(base + block.DriveTarget), mode});
     return true;
@@ -130,15 +130,14 @@ bool add_distance_start(ParameterList& list, Move& move)
     const PeriodicPosition from = behind_target
                                       ? PeriodicPosition{object.commandedOffset, object.commandedPos}
                                       : position_of(object.modulo);
-    const int64_t target = int64_t{from.base} + from.inside + block.DriveDistance;
-    if (!fits_drive(target))
+    const int32_t start = from.base + from.inside; // wraps, and so does the target
+    if (!is_reachable(object, start, block.DriveDistance))
         return false;
 
     const PeriodicPosition split = split_target(from, block.DriveDistance, object.modulo.period);
     block.PeriodBase = split.base;
     block.TargetInside = split.inside;
-    list.set(par_id(object, Slot::start_absolute),
-             StartValue{static_cast<int32_t>(target), start_mode(move)});
+    list.set(par_id(object, Slot::start_absolute), StartValue{start + block.DriveDistance, start_mode(move)});
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "single_axis/moves/move_target.h"
 
 #include "frame/unit_conversion.h"
+#include "state/library_records.h"
 
 #include "error_numbers.h"
 #include "moves.h"
@@ -14,24 +15,25 @@ namespace motion_library
 uint16_t check_direction(const ModuloRecord& axis, int32_t target, uint8_t direction)
 {
     if (axis.period == 0)
-        return direction <= automat_directions + move_direction::beyond_period
+        return direction <= move_direction::with_automat + move_direction::beyond_period
                    ? 0
                    : error::input_parameter_invalid;
 
-    const uint8_t way = direction >= automat_directions ? direction - automat_directions : direction;
+    const uint8_t way =
+        direction >= move_direction::with_automat ? direction - move_direction::with_automat : direction;
     if (way > move_direction::shortest_way && way != move_direction::beyond_period)
         return error::input_parameter_invalid;
     const bool inside = target >= 0 && static_cast<uint32_t>(target) < axis.period;
     return inside || way == move_direction::beyond_period ? 0 : error::target_outside_period;
 }
 
-int64_t period_base_of_target(const ModuloRecord& axis, float tolerance, int32_t target, uint8_t direction)
+int64_t period_base_of_target(const ModuloRecord& axis, PeriodicPosition now, float tolerance, int32_t target,
+                              uint8_t direction)
 {
     const int64_t period = axis.period;
-    const PeriodicPosition now = position_of(axis);
     const int64_t base = now.base;
     const int64_t way = int64_t{target} - now.inside;
-    const uint8_t d = direction % automat_directions;
+    const uint8_t d = direction % move_direction::with_automat;
     if (target < 0 || target >= period)
         return base;
 
@@ -48,6 +50,14 @@ int64_t period_base_of_target(const ModuloRecord& axis, float tolerance, int32_t
     if (d == move_direction::negative && way > 0)
         return base - period;
     return base;
+}
+
+bool is_reachable(const McObj& object, int32_t from, int64_t way)
+{
+    if (object.modulo.period == 0 || object.plcopen.swLimitsIgnored == 0)
+        return from + way == static_cast<int32_t>(from + way);
+    const int32_t ahead = from - object.modulo.actual; // wraps
+    return std::abs(ahead + way) <= INT32_MAX;
 }
 
 PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t period)

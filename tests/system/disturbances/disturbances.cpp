@@ -181,7 +181,7 @@ private:
         power_.Enable = true;
         ASSERT_TRUE(until([&] { return power_.Status; })) << "MC_Power: error " << power_.ErrorID;
         if (axis_->homing.homed == 0)
-            machine().execute(MC_Home_typ{.Axis = axis_, .HomingMode = 1});
+            machine().execute(MC_Home_typ{.Axis = axis_, .HomingMode = home_mode::direct});
     }
 
     void bring_up()

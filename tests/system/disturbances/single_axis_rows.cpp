@@ -35,7 +35,7 @@ void disturb_jog(Block inputs, const bench::AxisOptions& axis = {})
     disturb<Block>({.inputs = inputs, .axis = axis});
 }
 
-constexpr TriggerInput_typ trigger = {.EventSource = 20};
+constexpr TriggerInput_typ trigger = {.EventSource = trigger_source::trigger1};
 
 TEST(Disturbed, MC_MoveAbsolute) { disturb_move(MC_MoveAbsolute_typ{.Position = 3000}, periodic); }
 TEST(Disturbed, MC_MoveAdditive) { disturb_move(MC_MoveAdditive_typ{.Distance = 3000}); }
@@ -62,7 +62,7 @@ TEST(Disturbed, MC_Stop)
     disturb<MC_Stop_typ>({.inputs = {.Deceleration = 50'000}, .drives = Drives::emulated, .moving = true});
 }
 
-TEST(Disturbed, MC_Home) { disturb<MC_Home_typ>({.inputs = {.HomingMode = 1}}); }
+TEST(Disturbed, MC_Home) { disturb<MC_Home_typ>({.inputs = {.HomingMode = home_mode::direct}}); }
 
 TEST(Disturbed, MC_KQ_JogVelocity) { disturb_jog(MC_KQ_JogVelocity_typ{}); }
 TEST(Disturbed, MC_KQ_JogLimitPosition) { disturb_jog(MC_KQ_JogLimitPosition_typ{.LastPosition = 100'000}); }

@@ -1,0 +1,123 @@
+// What one block leaves behind must not mislead the next one.
+
+#include "homed_axis.h"
+
+#include <cmath>
+
+using namespace bench;
+
+namespace
+{
+
+class BlockSequence : public HomedAxis
+{
+protected:
+    using HomedAxis::HomedAxis;
+
+    /// Gives the block an edge and waits for `Done`.
+    template <class Block>
+    void execute(Block& block)
+    {
+        block.Execute = false;
+        plc.cycles(2, 2);
+        block.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return block.Done || block.Error; }, 10s));
+        ASSERT_TRUE(block.Done) << "error " << block.ErrorID;
+    }
+
+    MC_MoveAdditive_typ step{
+        .Axis = &axis, .Distance = 100, .Velocity = 1000, .Acceleration = 1e5, .Deceleration = 1e5};
+    MC_MoveVelocity_typ run{.Axis = &axis, .Velocity = 5000, .Acceleration = 1e5, .Deceleration = 1e5};
+    MC_Stop_typ stop{.Axis = &axis};
+};
+
+TEST_F(BlockSequence, MoveOnTheDoneOfAHomingCountsFromTheNewPosition)
+{
+    use(move);
+    move_to(3000);
+    home.Execute = false;
+    plc.cycles(2, 2);
+    plc.program(2, [&] {
+        step.Execute = home.Done;
+        plc.call(step);
+    });
+    home.Execute = true;
+    ASSERT_TRUE(done(step)) << step.ErrorID;
+    EXPECT_EQ(axis.status.position, 100);
+}
+
+TEST_F(BlockSequence, SpeedOfAMoveThatWasStoppedAtOnceDoesNotStay)
+{
+    use(step);
+    use(stop);
+    use(run);
+    for (int calls = 1; calls <= 8; ++calls) {
+        execute(step);
+        run.Execute = true;
+        plc.cycles(calls, 2);
+        stop.Execute = true;
+        ASSERT_TRUE(done(stop));
+        run.Execute = stop.Execute = step.Execute = false;
+        plc.cycles(2, 2);
+        step.Execute = true;
+        EXPECT_FALSE(plc.run_until([&] { return axis.status.speed > 1001; }, 200ms)) << calls;
+        EXPECT_TRUE(step.Done);
+    }
+}
+
+TEST_F(BlockSequence, StopOfEarlierTimesDoesNotReleaseTheAxisOfAnother)
+{
+    MC_Stop_typ other{.Axis = &axis};
+    use(step);
+    use(stop);
+    use(other);
+    for (int round = 0; round < 2; ++round) {
+        execute(step);
+        execute(stop);
+        stop.Execute = false;
+    }
+    execute(step);
+    execute(other);
+    stop.Execute = true;
+    plc.cycles(1, 2);
+    EXPECT_EQ(stop.ErrorID, 29207);
+    stop.Execute = false;
+    plc.run(20ms);
+    EXPECT_EQ(state(), plcopen_state::stopping);
+    EXPECT_TRUE(other.Done);
+}
+
+class IndexingTable : public BlockSequence
+{
+protected:
+    IndexingTable() : BlockSequence({.attributes = R"(PLCopen_ModPos="360000,1")", .parameters = very_fast})
+    {}
+
+    static void very_fast(DRX40AXIS_typ& axis)
+    {
+        axis.limits.speed_pos = axis.limits.speed_neg = 2e9F;
+        axis.limits.accel_pos = axis.limits.decel_pos = axis.limits.accel_neg = axis.limits.decel_neg = 1e11F;
+        axis.limits.stop_accel = 1e12F;
+    }
+};
+
+TEST_F(IndexingTable, GoesOnAcrossTheEndOfTheDrivesCounter)
+{
+    MC_ReadActualPosition_typ position{.Axis = &axis, .Enable = true};
+    use(position);
+    use(step);
+    step.Velocity = 3e8F;
+    step.Acceleration = step.Deceleration = 1e10F;
+    step.Distance = 5960 * 360'000.0F;
+    execute(step);
+    const float first = position.Position;
+    step.Distance = 90'000;
+    for (int index = 1; index <= 28; ++index) {
+        ASSERT_NO_FATAL_FAILURE(execute(step)) << index;
+        plc.cycles(2, 2);
+        ASSERT_EQ(position.Position, std::fmod(first + index * 90'000.0F, 360'000.0F)) << index;
+    }
+    EXPECT_LT(axis.status.position, 0);
+}
+
+} // namespace
