@@ -89,6 +89,7 @@ enum class AxisInput : uint8_t
 {
     required,       ///< `Master` may be 0 only with a `MasterParID`; the slave is then latched as the master
     or_all_axes,    ///< also `all_axes()`; see `has_axis`
+    optional,       ///< also 0; see `has_axis`
     master_optional ///< `Master` may always be 0
 };
 
@@ -411,7 +412,8 @@ public:
                     return error;
             }
             const bool all = axis == all_axes() && rules_.axis_input == AxisInput::or_all_axes;
-            if (!all && !axisValid(axis, latched_axis(), error))
+            const bool none = axis == nullptr && rules_.axis_input == AxisInput::optional;
+            if (!all && !none && !axisValid(axis, latched_axis(), error))
                 return error;
             if (axis != latched_axis() || master != latched_master())
                 give_back_keys();

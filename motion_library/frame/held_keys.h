@@ -30,12 +30,12 @@ struct HeldKey
     KEY(DataObjectLockKey,      axis,    object_of(axis).dataObjectLock) \
     KEY(PowerMeterLockKey,      axis,    object_of(axis).mcMod->powerMeterLock) \
     KEY(VelocityControlLockKey, axis,    object_of(axis).mcMod->velocityControlLock) \
+    KEY(CompensationLockKey,    axis,    object_of(axis).mcMod->compensationLock) \
     KEY(ShiftLockKey,           axis,    shift_channel(axis, fb_id).lock, &shift_channel(axis, fb_id)) \
     KEY(MasterListLockKey,      master,  object_of(master).parArrayLock) \
     KEY(MasterSendLockKey,      master,  object_of(master).mcMod->sendLock) \
     KEY(MessageLockKey,         nullptr, p_mc_list->msgRecord->lock) \
-    KEY(DataModuleLockKey,      nullptr, p_mc_list->parStructRecord->lock) \
-    KEY(EquationLockKey,        nullptr, p_mc_list->equSysArea->lock)
+    KEY(DataModuleLockKey,      nullptr, p_mc_list->parStructRecord->lock)
 // clang-format on
 
 /// Calls `visit` with a `HeldKey` for each key of the block that is not 0. `axis` and `master` are the latched ones.

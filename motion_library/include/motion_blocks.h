@@ -1,6 +1,8 @@
 /// All function blocks of the motion library.
 #pragma once
 
+#include "cam_calculation.h"
+#include "cam_download.h"
 #include "cam_dwell.h"
 #include "cyclic_data.h"
 #include "gears.h"
@@ -10,5 +12,6 @@
 #include "parameter_lists.h"
 #include "parid_access.h"
 #include "parid_transfer.h"
+#include "position_compensation.h"
 #include "position_records.h"
 #include "power_and_status.h"

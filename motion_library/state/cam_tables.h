@@ -22,6 +22,21 @@ struct CamProfileTableEntry
     int32_t slavePeriod;
 };
 
+/// A download on its way. It reserves its index for as long as its key holds the axis's data-object lock.
+struct PendingCam
+{
+    CamProfileTableEntry entry; ///< goes into the table when the drive has the profile
+    uint8_t index;
+    uint8_t key;
+};
+
+/// The real and the virtual axis of a channel may each download a cam at the same time.
+struct CamDownloads
+{
+    KeyedLock lock; ///< for choosing an index and for writing the table; never held beyond a call
+    PendingCam pending[2];
+};
+
 inline constexpr int most_equations = 129;
 
 /// One system of linear equations for the whole library. Row, column and place 0 are not used.

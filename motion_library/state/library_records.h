@@ -285,6 +285,8 @@ struct McMod
 
     uint16_t sequenceLength[10];
     CamProfileTableEntry camProfile[cam_profiles];
+    CamDownloads camDownloads;
+    KeyedLock compensationLock; ///< held by the block that has the position compensation
     TriggerSlot trigger[trigger_slots];
     KeyedLock powerMeterLock;
     CamSwitchSharing camSwitch;

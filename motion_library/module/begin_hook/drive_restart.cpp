@@ -63,6 +63,7 @@ void free_channel_locks(McMod& channel)
     free_lock(channel.cyclicLock);
     free_lock(channel.sendLock);
     free_lock(channel.receiveLock);
+    free_lock(channel.compensationLock);
     free_lock(channel.powerMeterLock);
     free_lock(channel.velocityControlLock);
 }

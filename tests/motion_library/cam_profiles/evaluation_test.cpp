@@ -1,4 +1,4 @@
-#include "cam_samples.h"
+#include "cam_values.h"
 
 #include "cam/profiles/evaluation.h"
 #include "cam/profiles/polynomials.h"

@@ -1,4 +1,4 @@
-#include "cam_samples.h"
+#include "cam_values.h"
 #include "motion_library/fake_manager.h"
 
 #include "cam/profiles/descriptions.h"

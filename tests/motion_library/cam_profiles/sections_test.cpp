@@ -1,4 +1,4 @@
-#include "cam_samples.h"
+#include "cam_values.h"
 
 #include "cam/profiles/descriptions.h"
 #include "cam/profiles/sections.h"

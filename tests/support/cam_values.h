@@ -1,22 +1,13 @@
-/// Profiles for tests, and a look at them that does not go through the library.
+/// A look at cam profiles that does not go through the library.
 #pragma once
 
-#include "cam_profile_records.h"
+#include "cams.h"
 
 #include <algorithm>
 #include <cmath>
-#include <initializer_list>
 #include <limits>
 
 inline constexpr float not_a_number = std::numeric_limits<float>::quiet_NaN();
-
-inline CamProfile_typ cam_of(uint32_t master_period, int32_t slave_period,
-                             std::initializer_list<CamProfilePolynomial> pieces)
-{
-    CamProfile_typ cam = {{master_period, slave_period, uint32_t(pieces.size())}};
-    std::ranges::copy(pieces, cam.polynomial);
-    return cam;
-}
 
 /// Returns a derivative of one piece at a master position of the profile.
 inline double piece_value(const CamProfile_typ& cam, uint32_t piece, double x, int order = 0)

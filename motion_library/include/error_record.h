@@ -1,0 +1,33 @@
+/// An error of a drive, of the manager or of a function block, as blocks show it to a user program.
+#pragma once
+
+#include <cstdint>
+
+namespace error_type
+{
+inline constexpr uint8_t axis_error = 0;
+inline constexpr uint8_t warning = 1;
+inline constexpr uint8_t function_block = 2;
+} // namespace error_type
+
+struct ErrorRecord_typ
+{
+    uint16_t ParID; ///< parameter that the error concerns, 0 = none
+    uint16_t Number;
+    uint32_t Info; ///< its meaning depends on the number
+    uint8_t Type;  ///< one of `error_type`
+    uint8_t reserved[3];
+};
+static_assert(sizeof(ErrorRecord_typ) == 12);
+
+/// Sets the type of a record from its number.
+constexpr void GetErrorType(ErrorRecord_typ& record)
+{
+    constexpr uint16_t first_block_error = 29200;
+    constexpr uint16_t last_block_error = 29699;
+    constexpr uint16_t first_warning = 32768;
+    if (record.Number >= first_block_error && record.Number <= last_block_error)
+        record.Type = error_type::function_block;
+    else
+        record.Type = record.Number >= first_warning ? error_type::warning : error_type::axis_error;
+}
