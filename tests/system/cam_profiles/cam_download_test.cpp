@@ -137,7 +137,7 @@ TEST_F(CamDownloads, ALostDriveLeavesNeitherLockNorIndexTaken)
     ASSERT_TRUE(plc.run_until([&] { return lost.Error; }, 10s));
 
     drive.power_on();
-    plc.run(5s);
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
     EXPECT_EQ(select("CAM_3"), 2);
     selection.Slave = &vax;
     EXPECT_EQ(select("CAM_4"), 3);
