@@ -8,9 +8,11 @@
 namespace deviation_mode
 {
 // These take the tables of both directions, or `Backlash`. They differ in how the drive changes from flank to flank.
-inline constexpr uint16_t backlash_by_speed = 1;          ///< with `MaxFlangeChangeSpeed`
-inline constexpr uint16_t backlash_by_inertia = 2;        ///< with `CompensationTime`, `NoiseLimit`, `BacklashInertia`
-inline constexpr uint16_t backlash_by_speed_and_time = 5; ///< with `MaxFlangeChangeSpeed`, `CompensationTime`, `NoiseLimit`
+inline constexpr uint16_t backlash_by_speed = 1; ///< with `MaxFlangeChangeSpeed`
+inline constexpr uint16_t backlash_by_inertia =
+    2; ///< with `CompensationTime`, `NoiseLimit`, `BacklashInertia`
+inline constexpr uint16_t backlash_by_speed_and_time =
+    5; ///< with `MaxFlangeChangeSpeed`, `CompensationTime`, `NoiseLimit`
 // These take one table for both directions.
 inline constexpr uint16_t pitch_error = 3;
 inline constexpr uint16_t pitch_error_with_time = 4; ///< with `Time`

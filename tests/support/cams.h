@@ -19,12 +19,14 @@ inline CamProfile_typ cam_of(uint32_t master_period, int32_t slave_period,
 
 inline CamProfile_typ line_cam(uint32_t master_period, int32_t slave_period)
 {
-    return cam_of(master_period, slave_period, {{{0, float(slave_period) / master_period}, float(master_period)}});
+    return cam_of(master_period, slave_period,
+                  {{{0, float(slave_period) / master_period}, float(master_period)}});
 }
 
 inline std::string bytes_of_cam(const CamProfile_typ& cam)
 {
-    return {reinterpret_cast<const char*>(&cam), sizeof cam.head + cam.head.polynomial_count * sizeof cam.polynomial[0]};
+    return {reinterpret_cast<const char*>(&cam),
+            sizeof cam.head + cam.head.polynomial_count * sizeof cam.polynomial[0]};
 }
 
 inline void add_cam_object(bench::Controller& plc, const std::string& name, const CamProfile_typ& cam)
@@ -46,9 +48,10 @@ uint16_t execute_to_result(bench::Controller& plc, Block& block)
 }
 
 /// Returns 0 or the error of the download.
-inline uint16_t download_cam(bench::Controller& plc, DRX40AXIS_typ& axis, uint16_t index, const CamProfile_typ& cam,
-                             bool periodic = false)
+inline uint16_t download_cam(bench::Controller& plc, DRX40AXIS_typ& axis, uint16_t index,
+                             const CamProfile_typ& cam, bool periodic = false)
 {
-    MC_KQ_DownloadCamProfileData_typ block{.Axis = &axis, .DataAddress = &cam.head, .Index = index, .Periodic = periodic};
+    MC_KQ_DownloadCamProfileData_typ block{
+        .Axis = &axis, .DataAddress = &cam.head, .Index = index, .Periodic = periodic};
     return execute_to_result(plc, block);
 }

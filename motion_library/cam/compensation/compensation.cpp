@@ -65,10 +65,11 @@ void latch_inputs(Compensation& block)
     kept.Parameters = block.Parameters;
     kept.CalculateOnly = block.CalculateOnly;
     kept.Curves[positive_curve] = {.givenStart = block.StartPosition};
-    kept.Curves[negative_curve] = {.givenStart =
-                                       is_shifted(kept.Parameters) ? block.NegativeStartPosition : block.StartPosition};
+    kept.Curves[negative_curve] = {.givenStart = is_shifted(kept.Parameters) ? block.NegativeStartPosition
+                                                                             : block.StartPosition};
     std::memcpy(kept.Curves[positive_curve].name, block.DataObjectName, sizeof block.DataObjectName);
-    std::memcpy(kept.Curves[negative_curve].name, block.NegativeDataObjectName, sizeof block.NegativeDataObjectName);
+    std::memcpy(kept.Curves[negative_curve].name, block.NegativeDataObjectName,
+                sizeof block.NegativeDataObjectName);
 }
 
 /// Goes on to the next curve, or to what comes after the last.
@@ -113,7 +114,8 @@ Step take_curve(Call& call, const CamProfileData& profile, float start, uint8_t 
         return call.fail(error::input_parameter_invalid);
     const float reciprocal = call.object().modulo.reciprocal;
     MechPosDevCompInfo& info = call.block.Info;
-    (call.kept.CurveInWork == positive_curve ? info.StartPosition : info.NegativeStartPosition) = start * reciprocal;
+    (call.kept.CurveInWork == positive_curve ? info.StartPosition : info.NegativeStartPosition) =
+        start * reciprocal;
     if (call.kept.Parameters.Cyclic)
         info.MasterPeriod = static_cast<float>(profile.master_period) * reciprocal;
     return call.go(next_state);
@@ -129,7 +131,8 @@ Step find_curve(Call& call)
             return call.fail(error::input_parameter_invalid);
         if (look_up != 0)
             return call.fail(look_up);
-        return take_curve(call, *stored, curve.givenStart * static_cast<float>(call.object().modulo.units), downloading);
+        return take_curve(call, *stored, curve.givenStart * static_cast<float>(call.object().modulo.units),
+                          downloading);
     }
 
     const EquationLock lock;
@@ -145,8 +148,8 @@ Step save_curve(Call& call)
 {
     if (!IsGlobalPointerAvailable(ncDATA_MODULE_SERVICE))
         return call.fail(error::initialization_failed);
-    const bool sent = send_cam_save(call.kept.DataModuleLockKey, curve_in_work(call).name, call.kept.Profile.head,
-                                    curve_version, call.fb_id());
+    const bool sent = send_cam_save(call.kept.DataModuleLockKey, curve_in_work(call).name,
+                                    call.kept.Profile.head, curve_version, call.fb_id());
     return sent ? call.go(save_sent, Step::wait) : Step::wait;
 }
 
@@ -169,7 +172,8 @@ Step download_curve(Call& call)
                                   .profile = &call.kept.Profile.head,
                                   .first_index = first_curve_index,
                                   .last_index = cam_profiles,
-                                  .listed_as = call.kept.CurveInWork == positive_curve ? "pbc_pos" : "pbc_neg"};
+                                  .listed_as =
+                                      call.kept.CurveInWork == positive_curve ? "pbc_pos" : "pbc_neg"};
     switch (send_cam_download(&call.axis(), call.kept.DataObjectLockKey, download, call.fb_id())) {
     case DownloadStart::accepted: return call.go(download_sent, Step::wait);
     case DownloadStart::later: return Step::wait;
@@ -179,7 +183,8 @@ Step download_curve(Call& call)
 
 Step after_download(Call& call)
 {
-    switch (take_cam_download_answer(&call.axis(), call.kept.DataObjectLockKey, curve_in_work(call).camIndex)) {
+    switch (
+        take_cam_download_answer(&call.axis(), call.kept.DataObjectLockKey, curve_in_work(call).camIndex)) {
     case ServiceAnswer::pending: return Step::wait;
     case ServiceAnswer::done: return next_curve(call);
     default: return call.fail(error::cam_download_failed);
@@ -188,18 +193,21 @@ Step after_download(Call& call)
 
 Step read_encoder_parameter(Call& call)
 {
-    const bool sent = send_read_list(&call.axis(), call.kept.ListLockKey,
-                                     {{parid::position_controller_encoder_position_parid, 0, &call.kept.EncoderParID}},
-                                     call.fb_id());
+    const bool sent = send_read_list(
+        &call.axis(), call.kept.ListLockKey,
+        {{parid::position_controller_encoder_position_parid, 0, &call.kept.EncoderParID}}, call.fb_id());
     return sent ? call.go(read_sent, Step::wait) : Step::wait;
 }
 
 Step set_up_status(Call& call)
 {
     auto& kept = call.kept;
-    CyclicReadRequest request = {
-        .axis = kept.AxisLatch, .state = kept.State, .listKey = kept.ListLockKey, .cyclicKey = kept.CyclicLockKey};
-    request.entry[0] = {.parId = parid::backlash_status, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
+    CyclicReadRequest request = {.axis = kept.AxisLatch,
+                                 .state = kept.State,
+                                 .listKey = kept.ListLockKey,
+                                 .cyclicKey = kept.CyclicLockKey};
+    request.entry[0] = {
+        .parId = parid::backlash_status, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
     switch (CyclicReadInit(request, call.fb_id())) {
     case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(switching_on);
     case SetupResult::error: return call.fail(request.errorId);
@@ -284,7 +292,8 @@ Step step(Call& call, Compensation& block)
     case watching: return watch_status(call);
     case switching_off: return switch_off(call);
     case off_sent: return after_switching(call, waiting_for_last_status);
-    case waiting_for_last_status: return call.halts_for_error() ? call.halted() : await_new_status(call, running_out);
+    case waiting_for_last_status:
+        return call.halts_for_error() ? call.halted() : await_new_status(call, running_out);
     case running_out: return watch_status(call);
     }
 }

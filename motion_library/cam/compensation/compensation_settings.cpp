@@ -77,7 +77,8 @@ int32_t origin_of(const Compensation& block, int curve)
     return position_of(object_of(kept.AxisLatch).modulo).base + (shifts_points(kept.Parameters) ? start : 0);
 }
 
-void add_backlash(ParameterList& list, const DriveBlocks& blocks, const MechPosDevCompPar& settings, float units)
+void add_backlash(ParameterList& list, const DriveBlocks& blocks, const MechPosDevCompPar& settings,
+                  float units)
 {
     const float backlash = settings.Backlash * units;
     const bool on_positive_flank = settings.ModeOffset != 0;
@@ -96,7 +97,8 @@ void add_curves(ParameterList& list, const DriveBlocks& blocks, const Compensati
     for (int nth = first; nth < most_curves; ++nth)
         blocks.create(list, dfx::curve::mode[nth]);
 
-    constexpr uint16_t arrester[] = {parid::backlash_parid_positive_arrester, parid::backlash_parid_negative_arrester};
+    constexpr uint16_t arrester[] = {parid::backlash_parid_positive_arrester,
+                                     parid::backlash_parid_negative_arrester};
     for (int curve = 0; curve < count; ++curve) {
         const int nth = first + curve;
         blocks.set(list, dfx::curve::mode[nth], curve_mode::off);
@@ -132,7 +134,8 @@ bool are_valid(const MechPosDevCompPar& settings)
 {
     const float numbers[] = {settings.Time,       settings.MaxFlangeChangeSpeed, settings.CompensationTime,
                              settings.NoiseLimit, settings.BacklashInertia,      settings.Backlash};
-    return plain_mode(settings) >= mode::backlash_by_speed && plain_mode(settings) <= mode::backlash_by_speed_and_time &&
+    return plain_mode(settings) >= mode::backlash_by_speed &&
+           plain_mode(settings) <= mode::backlash_by_speed_and_time &&
            settings.PositionSource <= deviation_source::encoder_position &&
            (settings.Backlash == 0 || (settings.Backlash > 0 && !has_one_table(settings))) &&
            std::ranges::all_of(numbers, [](float number) { return std::isfinite(number); });
@@ -178,7 +181,8 @@ Booking add_switching_on(ParameterList& list, const Compensation& block)
 {
     const auto& kept = block.Internal;
     const bool constant = curve_count(kept.Parameters) == 0;
-    DriveBlocks blocks(kept.AxisLatch, fb_id::MC_KQ_MechPosDeviationComp, constant ? backlash_blocks : curve_blocks);
+    DriveBlocks blocks(kept.AxisLatch, fb_id::MC_KQ_MechPosDeviationComp,
+                       constant ? backlash_blocks : curve_blocks);
     const Booking booking = blocks.book();
     if (!booking)
         return booking;

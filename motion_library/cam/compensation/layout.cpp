@@ -1,13 +1,10 @@
 // Proves that the records of the position compensation have the layout that user programs are compiled with.
 
+#include "frame/record_layout.h"
+
 #include "position_compensation.h"
 
-#include <cstddef>
-
 // clang-format off
-#define AT(offset, member) static_assert(offsetof(Block, member) == (offset));
-#define SIZE(size) static_assert(sizeof(Block) == (size));
-
 namespace MechPosDevCompPar_layout {
 using Block = MechPosDevCompPar;
     AT(0, Mode) AT(2, PositionSource) AT(4, Positions) AT(8, Deviations) AT(12, NumberOfPoints) AT(16, Time)

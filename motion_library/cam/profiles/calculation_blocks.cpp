@@ -19,10 +19,11 @@ namespace
 template <class Block>
 void run_calculation(Block& block, uint16_t fb_id, uint16_t (*calculate)(Block&))
 {
-    run_block(block, {.fb_id = fb_id, .axis_input = AxisInput::optional}, [calculate](BlockCall<Block>& call, Block&) {
-        const uint16_t failure = calculate(call.block);
-        return failure != 0 ? call.fail(failure) : call.done();
-    });
+    run_block(block, {.fb_id = fb_id, .axis_input = AxisInput::optional},
+              [calculate](BlockCall<Block>& call, Block&) {
+                  const uint16_t failure = calculate(call.block);
+                  return failure != 0 ? call.fail(failure) : call.done();
+              });
 }
 
 float to_drive_units(const DRX40AXIS_typ* axis, float position)
@@ -56,8 +57,8 @@ uint16_t find_slave_position(MC_KQ_GetCamSlavePosition_typ& block)
     if (const uint16_t failure = find_profile(block, master, block.MasterPosition, profile))
         return failure;
     float position = 0;
-    const uint16_t failure = camSlavePosition(profile, to_drive_units(master, block.MasterPosition), block.MasterFactor,
-                                              block.SlaveFactor, position);
+    const uint16_t failure = camSlavePosition(profile, to_drive_units(master, block.MasterPosition),
+                                              block.MasterFactor, block.SlaveFactor, position);
     block.SlavePosition = to_user_units(block.SlaveLatch, position);
     return failure;
 }
@@ -131,8 +132,9 @@ Step cam_from_points(BlockCall<MC_KQ_CalcCamFromPoints_typ>& call, MC_KQ_CalcCam
     const EquationLock lock;
     if (!lock)
         return call.go(waiting_for_equations, Step::wait);
-    const uint16_t failure = CalculateCamFromPoints(lock, block.MasterPointsAddress, block.SlavePointsAddress,
-                                                    block.NumberOfPoints, block.OptionsLatch, *block.DataAddress);
+    const uint16_t failure =
+        CalculateCamFromPoints(lock, block.MasterPointsAddress, block.SlavePointsAddress,
+                               block.NumberOfPoints, block.OptionsLatch, *block.DataAddress);
     return failure != 0 ? call.fail(failure) : call.done();
 }
 

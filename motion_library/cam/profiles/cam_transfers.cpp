@@ -41,7 +41,8 @@ uint8_t choose_index(const McMod& channel, const CamDownload& download, const Ca
         return download.first_index;
     for (uint8_t index = download.first_index; index <= download.last_index; ++index) {
         const CamProfileTableEntry& other = expected_entry(channel, index);
-        if (other.name[0] == '\0' || (std::strcmp(other.name, entry.name) == 0 && other.periodic == entry.periodic))
+        if (other.name[0] == '\0' ||
+            (std::strcmp(other.name, entry.name) == 0 && other.periodic == entry.periodic))
             return index;
     }
     return 0;
@@ -94,7 +95,8 @@ bool is_cam_name(const char* name)
     return name[0] != '\0' && name[0] != cam_from_memory && strnlen(name, room) < room;
 }
 
-DownloadStart send_cam_download(DRX40AXIS_typ* axis, uint8_t& key, const CamDownload& download, uint16_t fb_id)
+DownloadStart send_cam_download(DRX40AXIS_typ* axis, uint8_t& key, const CamDownload& download,
+                                uint16_t fb_id)
 {
     uint8_t downloads_key = 0;
     const ScopedKey downloads(object_of(axis).mcMod->camDownloads.lock, downloads_key);
@@ -122,7 +124,8 @@ ServiceAnswer take_cam_download_answer(const DRX40AXIS_typ* axis, uint8_t& key, 
     return answer;
 }
 
-bool send_cam_save(uint8_t& key, const char* name, const CamProfileData& profile, uint16_t version, uint16_t fb_id)
+bool send_cam_save(uint8_t& key, const char* name, const CamProfileData& profile, uint16_t version,
+                   uint16_t fb_id)
 {
     constexpr uint16_t owned_by_the_manager = 0x8000;
     McParStructRecord& record = *p_mc_list->parStructRecord;

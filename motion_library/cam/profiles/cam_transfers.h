@@ -35,14 +35,15 @@ enum class DownloadStart : uint8_t
 };
 
 /// `key` is the block's `DataObjectLockKey`.
-DownloadStart send_cam_download(DRX40AXIS_typ* axis, uint8_t& key, const CamDownload& download, uint16_t fb_id);
+DownloadStart send_cam_download(DRX40AXIS_typ* axis, uint8_t& key, const CamDownload& download,
+                                uint16_t fb_id);
 
 /// Returns the answer. When it is `done`, the cam stands in the channel's table under `index`.
 ServiceAnswer take_cam_download_answer(const DRX40AXIS_typ* axis, uint8_t& key, uint8_t& index);
 
 /// Returns whether the manager has accepted the request. `key` is the block's `DataModuleLockKey`.
-[[nodiscard]] bool send_cam_save(uint8_t& key, const char* name, const CamProfileData& profile, uint16_t version,
-                                 uint16_t fb_id);
+[[nodiscard]] bool send_cam_save(uint8_t& key, const char* name, const CamProfileData& profile,
+                                 uint16_t version, uint16_t fb_id);
 
 struct SaveAnswer
 {

@@ -1,14 +1,11 @@
 // Proves that the records of the cam-profile blocks have the layout that user programs are compiled with.
 
+#include "frame/record_layout.h"
+
 #include "cam_calculation.h"
 #include "cam_download.h"
 
-#include <cstddef>
-
 // clang-format off
-#define AT(offset, member) static_assert(offsetof(Block, member) == (offset));
-#define SIZE(size) static_assert(sizeof(Block) == (size));
-
 namespace CamSectionPoint_layout {
 using Block = CamSectionPoint;
     AT(0, master) AT(4, slave) AT(8, firstDerivative) AT(12, secondDerivative) AT(16, mode) AT(18, law) AT(20, lambda)

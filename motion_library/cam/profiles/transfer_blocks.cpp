@@ -151,8 +151,8 @@ Step SaveDatModFun(BlockCall<Save>& call, Save& block)
         return call.go(sending);
 
     case sending:
-        if (!send_cam_save(block.DataModuleLockKey, block.NameLatch, *block.DataLatch, dec2hex(block.VersionLatch),
-                           call.fb_id()))
+        if (!send_cam_save(block.DataModuleLockKey, block.NameLatch, *block.DataLatch,
+                           dec2hex(block.VersionLatch), call.fb_id()))
             return Step::wait;
         return call.go(waiting_for_answer, Step::wait);
 

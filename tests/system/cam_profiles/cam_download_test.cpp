@@ -127,27 +127,13 @@ TEST_F(CamDownloads, APulseDoesTheWholeDownloadWhateverTheAxisInputBecomes)
     EXPECT_EQ(in_drive(3), bytes_of_cam(line_cam(1000, 3)));
 }
 
-TEST_F(CamDownloads, ALostDriveLeavesNeitherLockNorIndexTaken)
-{
-    ASSERT_EQ(select("CAM_1"), 1);
-    MC_CamTableSelect_typ lost{.Slave = &vax, .CamTable = "CAM_2", .Execute = true};
-    plc.program(2, [&] { plc.call(lost); });
-    ASSERT_TRUE(plc.run_until([&] { return lost.Busy; }, 1s));
-    drive.power_off();
-    ASSERT_TRUE(plc.run_until([&] { return lost.Error; }, 10s));
-
-    drive.power_on();
-    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
-    EXPECT_EQ(select("CAM_3"), 2);
-    selection.Slave = &vax;
-    EXPECT_EQ(select("CAM_4"), 3);
-}
-
 TEST_F(CamDownloads, ASavedCamIsFoundByItsName)
 {
-    MC_KQ_SaveCamProfileObj_typ first{.DataObjectName = "MINE", .DataAddress = &cam.head, .Version = 9999, .Execute = true};
+    MC_KQ_SaveCamProfileObj_typ first{
+        .DataObjectName = "MINE", .DataAddress = &cam.head, .Version = 9999, .Execute = true};
     const CamProfile_typ other = line_cam(10, 10);
-    MC_KQ_SaveCamProfileObj_typ second{.DataObjectName = "OTHER", .DataAddress = &other.head, .Execute = true};
+    MC_KQ_SaveCamProfileObj_typ second{
+        .DataObjectName = "OTHER", .DataAddress = &other.head, .Execute = true};
     const int program = plc.program(2, [&] {
         plc.call(first);
         plc.call(second);
@@ -158,7 +144,8 @@ TEST_F(CamDownloads, ASavedCamIsFoundByItsName)
     EXPECT_EQ(second.Ident, plc.modules().find("OTHER")->handle);
     EXPECT_EQ(platform::ImageReader(plc.modules().find("MINE")->image).version(), 0x9999);
 
-    MC_KQ_GetCamSlavePosition_typ read{.DataObjectName = "MINE", .MasterPosition = 60, .MasterFactor = 1, .SlaveFactor = 1};
+    MC_KQ_GetCamSlavePosition_typ read{
+        .DataObjectName = "MINE", .MasterPosition = 60, .MasterFactor = 1, .SlaveFactor = 1};
     EXPECT_EQ(execute_to_result(plc, read), 0);
     EXPECT_EQ(read.SlavePosition, 80);
     EXPECT_EQ(in_drive(select("MINE")), bytes_of_cam(cam));

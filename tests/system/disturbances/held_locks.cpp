@@ -19,6 +19,8 @@ std::string held_locks(const DRX40AXIS_typ& axis)
         {"load limits", object.loadLimitFlags},
         {"drive blocks", channel.dfxLock},
         {"cyclic data", channel.cyclicLock.count},
+        {"cam downloads", channel.camDownloads.lock.count},
+        {"position compensation", channel.compensationLock.count},
         {"send", channel.sendLock.count},
         {"receive", channel.receiveLock.count},
         {"power meter", channel.powerMeterLock.count},
