@@ -19,6 +19,16 @@ long guarded(Work work) noexcept
     }
 }
 
+/// For work whose failure can't be reported to anybody.
+template <class Work>
+void tryTo(Work work) noexcept
+{
+    try {
+        work();
+    } catch (...) {
+    }
+}
+
 /// Does one call of a block. The step must leave the record in a state from which the next call can go on.
 template <class Block>
 void callGuarded(Block& block, void (&step)(Block&)) noexcept

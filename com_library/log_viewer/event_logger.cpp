@@ -1,5 +1,7 @@
 #include "log_viewer/event_logger.h"
 
+#include "frame/guarded.h"
+
 #include <algorithm>
 #include <mutex>
 
@@ -20,16 +22,19 @@ void EventLogger::executeEvent(Event& event)
 {
     if (!event.isOfType(log_event_type))
         return;
-    const XpIfl::Pointer<LogEvent> logEvent(static_cast<LogEvent*>(&event));
-    if (filter_ && !filter_->checkEvent(*logEvent))
-        return;
-    LogEntry entry; // filled outside the lock: the text comes from a service
-    entry.event(logEvent.get());
-    store_(entry);
+    tryTo([&] { // an event whose text can't be had is lost
+        const XpIfl::Pointer<LogEvent> held(static_cast<LogEvent*>(&event));
+        take_(*held);
+    });
 }
 
-void EventLogger::store_(const LogEntry& entry)
+void EventLogger::take_(LogEvent& event)
 {
+    if (filter_ && !filter_->checkEvent(event))
+        return;
+    LogEntry entry; // filled outside the lock: the text comes from a service
+    entry.event(&event);
+
     const std::lock_guard lock(mutex_);
     entries_[next_] = entry;
     next_ = (next_ + 1) % entries_.size();

@@ -50,7 +50,7 @@ public:
     KQ::Core::Mutex& mutex() { return mutex_; }
 
 private:
-    void store_(const LogEntry& entry);
+    void take_(LogEvent& event);
 
     KQ::Core::Mutex mutex_;
     std::vector<LogEntry> entries_;

@@ -1,13 +1,16 @@
 #include "log_viewer/faceplate.h"
 
+#include "frame/guarded.h"
 #include "services/service_cast.h"
 
 #include <string_view>
 
 namespace vorta
 {
+namespace
+{
 
-void webServiceFBVtComLoggerUI(IDataReader*, IDataWriter* reply, IDataReader* request, unsigned long instance)
+void answer(IDataWriter* reply, IDataReader* request, unsigned long instance)
 {
     const auto com = serviceCast<IComService>(reinterpret_cast<uintptr_t>(VtComHandle()));
     const auto fp = findService<IFaceplateService>(com.get(), instance_name::faceplates);
@@ -23,6 +26,13 @@ void webServiceFBVtComLoggerUI(IDataReader*, IDataWriter* reply, IDataReader* re
         webServiceFBinitVtComLoggerUI(*fp, *reply);
     else
         fp->writeError(reply, "Unknown Query", query);
+}
+
+} // namespace
+
+void webServiceFBVtComLoggerUI(IDataReader*, IDataWriter* reply, IDataReader* request, unsigned long instance)
+{
+    tryTo([&] { answer(reply, request, instance); });
 }
 
 } // namespace vorta

@@ -29,10 +29,7 @@ constexpr struct
 
 void init(IComService* com, IService*)
 {
-    guarded([] { // made now, before the tasks of several blocks ask for it at once
-        moduleMutex();
-        return 0L;
-    });
+    tryTo(moduleMutex); // made now, before the tasks of several blocks ask for it at once
     if (const auto store = findService<IConfigService>(com, instance_name::configuration))
         for (const auto& [pattern, name] : display_unit_patterns)
             store->registerPattern(pattern, "*", "", name);

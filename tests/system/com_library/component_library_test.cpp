@@ -153,6 +153,21 @@ TEST_F(ComponentLibrary, IsNeverCalledAfterItHasGone)
     EXPECT_TRUE(plc.files().names().empty());
 }
 
+TEST_F(ComponentLibrary, DoesNotGoOnWithAJobAfterItHasGone)
+{
+    manager = {.DeviceName = "USER", .FileName = "*.xml", .Enable = true, .Import = true};
+    plc.before("DirOpen", 1, [this] { hold_worker(); });
+    plc.run(10ms);
+    plc.expect_complaint("a job still runs");
+    plc.stop();
+    release_worker();
+    EXPECT_EQ(plc.calls_of("DirReadEx"), 0);
+
+    manager = {.DeviceName = "USER", .FileName = "press.xml"};
+    plc.start();
+    expect_every_block_to_work();
+}
+
 TEST_F(ComponentLibrary, LeavesNothingBehindHoweverItsBlocksAreUsed)
 {
     plc.run(10ms);
