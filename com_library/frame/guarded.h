@@ -25,8 +25,7 @@ void tryTo(Work work) noexcept
 {
     try {
         work();
-    } catch (...) {
-    }
+    } catch (...) {}
 }
 
 /// Does one call of a block. The step must leave the record in a state from which the next call can go on.

@@ -38,32 +38,23 @@ void write_component(vorta::IDataWriter& writer, const Configuration::value_type
 
 } // namespace
 
-ConfigGroup& ConfigAccessor::current_group()
-{
-    ConfigGroup* group = &components_[component_];
-    for (const std::string& name : open_groups_)
-        group = &group->groups[name];
-    return *group;
-}
-
 long ConfigAccessor::beginGroup(const char* name)
 {
-    current_group().groups.try_emplace(name);
-    open_groups_.emplace_back(name);
+    path_.push_back(&path_.back()->groups[name]);
     return 0;
 }
 
 long ConfigAccessor::endGroup()
 {
-    if (open_groups_.empty())
+    if (!in_section())
         return framework_status::not_served;
-    open_groups_.pop_back();
+    path_.pop_back();
     return 0;
 }
 
 long ConfigAccessor::eraseGroup(const char* name)
 {
-    return current_group().groups.erase(name) ? 0 : framework_status::not_found;
+    return path_.back()->groups.erase(name) ? 0 : framework_status::not_found;
 }
 
 long ConfigAccessor::setBool(const char* name, unsigned long type, bool value)
@@ -83,15 +74,15 @@ long ConfigAccessor::setUInt(const char* name, unsigned long type, unsigned long
 
 long ConfigAccessor::setString(const char* name, unsigned long type, const char* text)
 {
-    if (open_groups_.empty() || type >= std::size(type_names))
+    if (!in_section() || type >= std::size(type_names))
         return framework_status::not_served;
-    current_group().properties[name] = {type_names[type], text};
+    path_.back()->properties[name] = {type_names[type], text};
     return 0;
 }
 
 vorta::IConfigAccessor* ConfigurationStore::openAccessor(const char* component, unsigned long, unsigned long)
 {
-    return component ? &accessors_.emplace_back(components, component) : nullptr;
+    return component ? &accessors_.emplace_back(components[component]) : nullptr;
 }
 
 long ConfigurationStore::closeAccessor(vorta::IConfigAccessor* accessor)

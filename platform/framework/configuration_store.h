@@ -32,13 +32,12 @@ struct ConfigGroup
 
 using Configuration = std::map<std::string, ConfigGroup>; ///< by component
 
-/// Keeps the names that lead to its group, not its address: another accessor may erase the group.
+/// Holds the addresses of the groups that it has opened, so nobody else may erase those meanwhile. Imports don't meet:
+/// there is one worker.
 class ConfigAccessor final : public vorta::IConfigAccessor
 {
 public:
-    ConfigAccessor(Configuration& components, std::string component)
-        : components_(components), component_(std::move(component))
-    {}
+    explicit ConfigAccessor(ConfigGroup& component) : path_{&component} {}
 
     long beginGroup(const char* name) override;
     long endGroup() override;
@@ -50,11 +49,9 @@ public:
     long setString(const char* name, unsigned long type, const char* text) override;
 
 private:
-    ConfigGroup& current_group();
+    bool in_section() const { return path_.size() > 1; }
 
-    Configuration& components_;
-    std::string component_;
-    std::vector<std::string> open_groups_;
+    std::vector<ConfigGroup*> path_; ///< the component, then the open section and groups
 };
 
 class ConfigurationStore final : public FrameworkService<vorta::IConfigService>

@@ -397,6 +397,13 @@ TEST_F(ComConfiguration, ChangesNothingForAFileThatCannotBeRead)
     EXPECT_EQ(import_text(levels(62)), 0u);
 }
 
+TEST_F(ComConfiguration, TakesNoLongerForManyPropertiesBelowLongNames)
+{
+    const std::string name(500'000, 'n'); // compared once for each property, they would take minutes
+    EXPECT_EQ(import_text(document(element(name, group(name, repeated(a_is_1, 10'000))))), 0u);
+    EXPECT_EQ(store.components[name].groups[name].properties.size(), 1u);
+}
+
 /// Changes the tree and keeps it well-formed, so that the damage gets past the parser.
 void mutate(platform::XmlNode& node, std::mt19937& random)
 {
