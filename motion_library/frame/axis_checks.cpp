@@ -164,19 +164,4 @@ bool is_lost(const DRX40AXIS_typ* axis)
     return axis != nullptr && axis->network.initialised == 0 && object_of(axis).axisState != state_none;
 }
 
-bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,
-                   uint16_t& error_number, uint8_t& state, bool& active)
-{
-    if (!busy && !active && error_number != error::connection_lost)
-        return true;
-    if (!is_lost(a) && !is_lost(b))
-        return true;
-    busy = false;
-    active = false;
-    error = true;
-    error_number = error::connection_lost;
-    state = error_state;
-    return false;
-}
-
 } // namespace motion_library

@@ -1,9 +1,9 @@
 /// What a function block asks before it touches an axis. Nothing here waits: "not yet" means the next call.
 #pragma once
 
-#include <cstdint>
+#include "axis_structure.h"
 
-struct DRX40AXIS_typ;
+#include <cstdint>
 
 namespace motion_library
 {
@@ -90,9 +90,14 @@ inline constexpr uint8_t error_state = 255;
 /// Returns whether an axis that has been up has lost its drive. Returns false for no axis.
 bool is_lost(const DRX40AXIS_typ* axis);
 
-/// False when an active block has lost the drive of one of its axes: it is then in its error state.
-bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b, bool& busy, bool& error,
-                   uint16_t& error_number, uint8_t& state, bool& active);
+/// Returns false when one of the two axes has lost its drive. Either may be 0.
+inline bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
+{
+    const auto connected = [](const DRX40AXIS_typ* axis) {
+        return axis == nullptr || axis->network.initialised != 0 || !is_lost(axis);
+    };
+    return connected(a) && connected(b);
+}
 
 inline double min(double a, double b) { return b <= a ? b : a; }
 inline double max(double a, double b) { return b >= a ? b : a; }

@@ -668,8 +668,10 @@ private:
     /// A key that no longer holds its lock tells of a drive that was away while the block was not called.
     void find_lost_drive()
     {
-        bool own_lost = has_axis() && is_lost(latched_axis());
-        bool master_lost = is_lost(latched_master());
+        bool own_lost = false;
+        bool master_lost = false;
+        if (has_axis() && !checkNWStatus(latched_axis(), latched_master()))
+            (is_lost(latched_axis()) ? own_lost : master_lost) = true;
         for_each_key([&](const HeldKey& held) {
             if (holds(held.lock, held.key))
                 return;
@@ -713,7 +715,7 @@ private:
     {
         if constexpr (HasToken<Block>) {
             if (kept.Token != 0 && has_axis() && commands())
-                object().commandFailed = 1;
+                object().commandFailed = kept.Token;
             kept.Token = 0;
         }
     }

@@ -178,7 +178,7 @@ struct McObj
     uint16_t cmdFbId;
     uint8_t lastToken;        ///< handed out; never set back, so that an old token does not soon count again
     uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
-    uint8_t commandFailed;    ///< the block that commanded the axis has ended, and the movement may go on
+    uint8_t commandFailed;    ///< token of a block that has ended while its movement may go on, else 0
 
     PlcopenParameters plcopen;
     uint32_t netCycleUs;

@@ -131,7 +131,8 @@ void setAxisStateAfterUpdateError(McObj& object)
     const bool moving = axis_of(object).movement.subject != movement::none;
     uint16_t& state = object.axisState;
 
-    if (object.cmdFbId == fb_id::MC_Home || object.cmdFbId == fb_id::MC_Stop) {
+    const bool holds_state = object.cmdFbId == fb_id::MC_Home || object.cmdFbId == fb_id::MC_Stop;
+    if (holds_state && object.commandFailed == object.cmdCounter) {
         if (AxisLock lock(&axis_of(object)); lock && !moving)
             end_unwatched_command(object);
         return;

@@ -46,6 +46,7 @@ void forget_encoders(McMod& channel)
 
 void free_axis_locks(McObj& object)
 {
+    object.moveFbId = 0; // a claim ends too
     unlock(object.objLock);
     free_lock(object.parArrayLock);
     free_lock(object.setupLock);

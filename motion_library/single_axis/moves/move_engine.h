@@ -76,12 +76,10 @@ void copy_move_state(To& to, From& from)
         ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
-/// One call of a moving block on its own record, which names the axis `Axis` or `Slave`.
+/// One call of a moving block on its own record, which names the axis `Axis` or `Slave`. It stands apart from `call_move`, so that an idle block costs next to nothing.
 template <class Block>
-void call_move(Block& block, uint16_t fb_id)
+[[gnu::noinline]] void run_move_engine(Block& block, uint16_t fb_id)
 {
-    if (is_idle(block))
-        return;
     BasisMoveBlock move = {.Axis = axis_input_of(block), .AxisLatch = axis_latch_of(block)};
     MoveRecords::copy(move, block, ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
                       ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(Position), ENGINE_MEMBER(Distance),
@@ -91,6 +89,14 @@ void call_move(Block& block, uint16_t fb_id)
     BasisMove(move, fb_id);
     copy_move_state(block, move);
     axis_latch_of(block) = move.AxisLatch;
+}
+
+/// One call of a moving block on its own record.
+template <class Block>
+void call_move(Block& block, uint16_t fb_id)
+{
+    if (!is_idle(block))
+        run_move_engine(block, fb_id);
 }
 
 } // namespace motion_library

@@ -34,7 +34,7 @@ Step begin(StopCall& call, MC_Stop_typ& block)
     const McObj& object = call.object();
     block.DriveDeceleration = to_drive_speed(object.modulo, block.Deceleration);
     CopyDecelLimit(block.AxisLatch, block.DriveDeceleration);
-    if (object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed == 0)
+    if (object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed != object.cmdCounter)
         return call.fail(error::movement_not_allowed);
     return call.go(taking_axis);
 }

@@ -225,6 +225,22 @@ TEST_F(FramePromises, BlockThatSleptThroughALossDoesNotTakeAnothersAnswer)
     EXPECT_TRUE(holds(object.parArrayLock, key));
 }
 
+TEST_F(FramePromises, StopThatTurnsToAnotherAxisLetsTheFirstGoWhenItStands)
+{
+    MC_Stop_typ stop = {.Axis = &axis, .Execute = true};
+    axis.movement = {ncSETUP, 0};
+    MC_Stop(&stop);
+    stop.Execute = false;
+    MC_Stop(&stop);
+    stop.Axis = &master;
+    stop.Execute = true;
+    MC_Stop(&stop);
+    EXPECT_EQ(object.axisState, state_stopping);
+    call(MC_Stop, stop, 3);
+    EXPECT_TRUE(stop.Done);
+    EXPECT_EQ(object.axisState, state_standstill);
+}
+
 TEST_F(FramePromises, DriveThatComesBackFindsNoLockHeld)
 {
     McMod& channel = *object.mcMod;
