@@ -40,6 +40,8 @@ struct MachineAxis
     /// In drive units, without a period.
     int32_t position() const { return axis->status.position; }
     float speed() const { return axis->status.speed; }
+    /// Returns the number of the oldest error or warning, or 0.
+    int first_error() const { return axis->message.shown.number; }
     bool has_errors() const { return axis->message.errors + axis->message.warnings != 0; }
 };
 
@@ -89,6 +91,7 @@ public:
                 setup.acceleration_limit;
             move.accel_pos = move.accel_neg = move.decel_pos = move.decel_neg = setup.acceleration_limit;
             limits.jolt_time = setup.jolt_time;
+            limits.stop_accel = std::max(limits.stop_accel, 10 * setup.acceleration_limit);
             limits.lag_warning = limits.lag_stop = 1e9F;
             limits.sw_end_pos = INT32_MAX;
             limits.sw_end_neg = INT32_MIN;

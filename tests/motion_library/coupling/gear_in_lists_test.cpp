@@ -179,6 +179,24 @@ TEST_F(GearInLists, ASlaveWhoseHaltIsRefusedIsStopped)
     EXPECT_EQ(object.axisState, state_standstill);
 }
 
+TEST_F(GearInLists, TenThousandCouplingsUseNothingUp)
+{
+    MC_GearOut_typ out{.Slave = &axis};
+    for (int round = 0; round < 10'000; ++round) {
+        ASSERT_NO_FATAL_FAILURE(couple());
+        out.Execute = true;
+        ASSERT_TRUE(call_until(MC_GearOut, out, [&] { return out.Done; })) << out.ErrorID;
+        MC_GearIn(&gear);
+        ASSERT_TRUE(gear.CommandAborted);
+        ASSERT_EQ(manager.lists.size(), round == 0 ? 3U : 2U) << "the cyclic read is set up once";
+        gear.Execute = out.Execute = false;
+        MC_GearIn(&gear);
+        MC_GearOut(&out);
+        manager.lists.clear();
+        manager.commands.clear();
+    }
+}
+
 TEST_F(GearInLists, InputsThatAreRefusedAtTheEdge)
 {
     const struct

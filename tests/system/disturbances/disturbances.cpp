@@ -158,6 +158,8 @@ private:
                 quiet = 0;
                 state_changed();
             }
+            if (list_on_its_way(*axis_)) // a long one takes many calls
+                quiet = 0;
             if (!subject_.outputs().busy)
                 return;
         }

@@ -36,3 +36,9 @@ std::string held_locks(const DRX40AXIS_typ& axis)
     }
     return names;
 }
+
+bool list_on_its_way(const DRX40AXIS_typ& axis)
+{
+    const McObjParArray& list = motion_library::object_of(&axis).parArray.header;
+    return list.processed == 0 && list.error == 0 && list.refused == 0;
+}

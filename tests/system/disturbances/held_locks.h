@@ -7,3 +7,6 @@ struct DRX40AXIS_typ;
 
 /// Returns the names of the held locks of the axis, of its channel and of the library; "" when all are free.
 std::string held_locks(const DRX40AXIS_typ& axis);
+
+/// Returns whether the manager has not answered the axis's last parameter list yet.
+bool list_on_its_way(const DRX40AXIS_typ& axis);
