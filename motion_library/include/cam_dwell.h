@@ -5,6 +5,7 @@
 /// request and then for the start position, which comes again in every period of a periodic master; any other master starts
 /// it at once when it is beyond that position. After the lead-out it waits for the next request. When `Enable` falls, and
 /// before an error shows, the slave is halted at its limit of deceleration.
+/// The distances of the lead-out count from the end of the pass or section that it leaves.
 ///
 /// On its first use for a slave each block takes four of the eight event writers of that drive channel for good, as does
 /// `MC_KQ_CamTransition`: a third such use ends with error 29233.

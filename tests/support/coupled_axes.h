@@ -13,6 +13,9 @@
 #include "moves.h"
 #include "power_and_status.h"
 
+#include "actions.h"
+#include "nc_object.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -207,6 +210,20 @@ public:
         ASSERT_TRUE(until([&] { return axis.home.Done; })) << "error " << axis.home.ErrorID;
         plc.cycles(settling_cycles);
         axis.longest_step = 0;
+    }
+
+    /// Restarts the slave's drive, and makes master and slave ready again at 0.
+    void restart_slave_drive()
+    {
+        nc_object* const object = slave.axis->head.nc_object;
+        plc.in_cycle(1,
+                     [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
+        ASSERT_TRUE(until([&] { return slave.axis->network.initialised == 0; }));
+        slave.power.Enable = master.power.Enable = false;
+        ASSERT_TRUE(until([&] { return slave.axis->network.initialised != 0; }));
+        plc.cycles(100);
+        make_ready(slave);
+        make_ready(master);
     }
 
     bench::Controller plc;

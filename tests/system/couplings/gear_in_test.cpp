@@ -3,9 +3,7 @@
 #include "coupled_axes.h"
 #include "gears.h"
 
-#include "actions.h"
 #include "error_numbers.h"
-#include "nc_object.h"
 #include "parameter_ids.h"
 
 using namespace bench;
@@ -258,6 +256,19 @@ TEST_F(GearIn, CouplesAgainAfterEveryKindOfEnd)
         {"stop", [&] { stop(slave); }, true},
         {"another movement", [&] { move_to(slave, 0); }, true},
         {"switched off", [&] { slave.power.Enable = false, plc.run(200ms), make_ready(slave); }, true},
+        {"error of the drive",
+         [&] {
+             stop(slave);
+             gear.MasterParID = parid::vax_position;
+             gear.MasterMaxVelocity = 1000;
+             couple();
+             run_at(master, 20'000);
+             expect_error(error::synchronized_movement_not_possible);
+             plc.run(500ms);
+             EXPECT_EQ(state_of(slave), plcopen_state::error_stop) << "the master has overrun the factors";
+             make_ready(slave);
+             gear.MasterParID = 0;
+         }},
         {"another master",
          [&] {
              gear.Master = slave;
@@ -267,15 +278,8 @@ TEST_F(GearIn, CouplesAgainAfterEveryKindOfEnd)
          }},
         {"restart of the drive",
          [&] {
-             nc_object* const object = slave.axis->head.nc_object;
-             plc.in_cycle(
-                 1, [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
+             restart_slave_drive();
              expect_error(error::connection_lost);
-             slave.power.Enable = master.power.Enable = false;
-             ASSERT_TRUE(until([&] { return slave.axis->network.initialised != 0; }));
-             plc.run(100ms);
-             make_ready(slave);
-             make_ready(master);
          }},
     };
     run_at(master, 1000);
