@@ -8,6 +8,7 @@
 #include "moves.h"
 #include "power_and_status.h"
 
+#include "block_parameter.h"
 #include "parameter_ids.h"
 
 namespace disturbances::single_axis_rows
@@ -63,6 +64,18 @@ TEST(Disturbed, MC_Stop)
 }
 
 TEST(Disturbed, MC_Home) { disturb<MC_Home_typ>({.inputs = {.HomingMode = home_mode::direct}}); }
+
+TEST(Disturbed, MC_KQ_HomeDrxEncoder)
+{
+    const auto encoders_are_homed = [](Machine& machine) {
+        machine.drive->set<uint8_t>(
+            block_parameter(drive_block::Type::bit, drive_block::bit::result_value1_ui1, 15), 0xFF);
+    };
+    disturb<MC_KQ_HomeDrxEncoder_typ>(
+        {.inputs = {.Encoder = 1, .HomingMode = home_mode::direct, .ReadHomingOffset = 1},
+         .drives = Drives::simulated,
+         .set_up = encoders_are_homed});
+}
 
 TEST(Disturbed, MC_KQ_JogVelocity) { disturb_jog(MC_KQ_JogVelocity_typ{}); }
 TEST(Disturbed, MC_KQ_JogLimitPosition) { disturb_jog(MC_KQ_JogLimitPosition_typ{.LastPosition = 100'000}); }
