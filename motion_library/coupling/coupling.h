@@ -74,6 +74,8 @@ Step stay_coupled(Call<Hooks>& call)
             return call.aborted();
         if (call.object().axisState == state_error_stop)
             return release_and_fail(call, Hooks::kind.errors.error_stop);
+    } else if (is_coupled_by(Hooks::kind, call.object())) { // another instance has started the program
+        return call.aborted();
     }
 
     switch (kept.State) {
@@ -110,6 +112,8 @@ Step step(Call<Hooks>& call)
         if (call.new_edge() && between_steps)
             return call.go(idle_state);
     } else if (!call.enabled() && may_be_left(state)) {
+        if (state >= first_values && !call.commands())
+            call.report(MC_TRC_FB_INFO, call.object().cmdFbId);
         return call.go(call.commands() ? uint8_t{running_out} : idle_state);
     }
     if (Hooks::kind.always_checked != 0 && !call.ready(Hooks::kind.always_checked))

@@ -40,10 +40,16 @@ constexpr uint8_t first_state_of(Stage stage)
     }
 }
 
+/// Returns whether a block of this kind has the slave coupled.
+constexpr bool is_coupled_by(const CouplingKind& kind, const McObj& slave)
+{
+    return slave.cmdFbId == kind.fb_id && slave.axisState == kind.axis_state;
+}
+
 /// Returns whether the slave is in a coupling that a new edge changes instead of starting one.
 constexpr bool takes_over(const CouplingKind& kind, const McObj& slave)
 {
-    return kind.takes_over && slave.cmdFbId == kind.fb_id && slave.axisState == kind.axis_state;
+    return kind.takes_over && is_coupled_by(kind, slave);
 }
 
 /// Goes to the first of the stages that is needed. A running coupling is neither approached nor started.
@@ -77,6 +83,9 @@ std::optional<Step> hindrance(Call<Hooks>& call)
         return release_and_fail(call, Hooks::kind.errors.error_stop_before);
     if (has_stage(Hooks::kind, Stage::claim) && !call.claimed())
         return call.aborted();
+    // Without a claim, another coupling may have started meanwhile: its automat must not be touched.
+    if (!has_stage(Hooks::kind, Stage::claim) && !starts_from(Hooks::kind, call.object().axisState))
+        return call.fail(Hooks::kind.errors.wrong_state);
     return std::nullopt;
 }
 
