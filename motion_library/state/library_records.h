@@ -7,11 +7,11 @@
 #pragma once
 
 #include "state/automat_parameters.h"
+#include "state/cam_coupling_shadows.h"
 #include "state/cam_switch_sharing.h"
 #include "state/cam_tables.h"
 #include "state/cyclic_data_area.h"
 #include "state/drive_block_pool.h"
-#include "state/dwell_shadows.h"
 #include "state/endless_records.h"
 #include "state/network_channels.h"
 #include "state/parid_table.h"
@@ -208,7 +208,7 @@ struct McObj
 
     uint16_t autParFbId; ///< block that wrote the automat's parameters last
     CamAutParShadow automat;
-    DwellShadows dwell;
+    CamCouplingShadows camCouplings;
     CouplingState coupling;
     ShiftChannel phaseShift;
     ShiftChannel offsetShift;

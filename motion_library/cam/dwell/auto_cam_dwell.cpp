@@ -59,7 +59,7 @@ constexpr BlockParameter order[] = {end_request, end_parameter_set,  slave_moves
 
 struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
 {
-    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_AutoCamDwell, start_states, stages);
+    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_AutoCamDwell, stages, state_count);
 
     static constexpr float shortest_section = 2; ///< drive units of the master
 
@@ -83,7 +83,10 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
             automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
     }
 
-    static DwellShadow& shadow(const Block& block) { return object_of(block.SlaveLatch).dwell.autoCamDwell; }
+    static RequestShadow& shadow(const Block& block)
+    {
+        return object_of(block.SlaveLatch).camCouplings.autoCamDwell;
+    }
     static DriveBlocks drive_blocks(const Block& block)
     {
         return {block.SlaveLatch, kind.fb_id, section::blocks};

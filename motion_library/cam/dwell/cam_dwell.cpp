@@ -1,10 +1,10 @@
-// MC_KQ_CamDwell: the dwell coupling with a cam. Its drive blocks watch where the master is within the cam, so that an end
-// request leaves it at the lead-out position.
+// MC_KQ_CamDwell: the dwell coupling with a cam.
 
 #include "cam_dwell.h"
 
 #include "cam/cam_inputs.h"
 #include "cam/dwell/dwell_coupling.h"
+#include "cam/requests/cam_exit.h"
 
 #include "function_block_ids.h"
 
@@ -14,48 +14,11 @@ namespace motion_library::dwell
 namespace
 {
 
-// What the drive blocks compute.
-constexpr auto place_in_cam = dfx::arith::result_value_i4;
-constexpr auto past_exit = dfx::cmp::result_value[0];
-constexpr auto end_parameter_set = dfx::cmp::result_value[1];
-constexpr auto not_waiting = dfx::cmp::result_value[2];
 constexpr auto slave_moves = dfx::mux::output_value_i4;
-constexpr auto leave_at_cam_end = dfx::logic::result_value[0];
-constexpr auto leave_now = dfx::logic::result_value[1];
-constexpr auto start_wanted = dfx::logic::result_value[2];
+constexpr ExitEvents exit_events = {.first = 0};
 
-constexpr uint16_t first_or_second_not_third_and_fourth = 0x0E00;
-constexpr uint16_t first_and_second_and_third_or_fourth = 0x8880;
-
-constexpr Wire cam_place[] = {{dfx::arith::parid_input2, Slot::automat_cam_offset},
-                              {dfx::arith::mode, difference}};
-
-constexpr Wire cam_comparators[] = {
-    {dfx::cmp::parid_input[0], place_in_cam},
-    {dfx::cmp::mode[0], at_or_above},
-    {dfx::cmp::threshold[1], 0},
-    {dfx::cmp::mode[1], above},
-    {dfx::cmp::parid_input[2], Slot::automat_actual_state},
-    {dfx::cmp::threshold[2], 0},
-    {dfx::cmp::mode[2], above},
-};
-
-constexpr Wire cam_events[] = {
-    {dfx::logic::parid_input1[0], end_request},
-    {dfx::logic::parid_input2[0], end_request_by_parameter},
-    {dfx::logic::parid_input3[0], past_exit},
-    {dfx::logic::parid_input4[0], slave_moves},
-    {dfx::logic::mode[0], first_or_second_not_third_and_fourth},
-    {dfx::logic::parid_input1[1], past_exit},
-    {dfx::logic::parid_input2[1], slave_moves},
-    {dfx::logic::parid_input3[1], end_request},
-    {dfx::logic::parid_input4[1], end_request_by_parameter},
-    {dfx::logic::mode[1], first_and_second_and_third_or_fourth},
-    {dfx::logic::parid_input2[2], start_request},
-    {dfx::logic::mode[2], first_or_second},
-};
-
-constexpr auto cam_writers = request_writers(end_parameter_set, leave_now, not_waiting);
+constexpr auto cam_events = exit_events.wires(slave_moves);
+constexpr auto cam_writers = request_writers(end_parameter_set, exit_events.leave_now(), not_waiting);
 
 constexpr DriveBlockRow cam_dwell_blocks[] = {
     {DriveBlockKind::arith, 1, cam_place},
@@ -67,14 +30,23 @@ constexpr DriveBlockRow cam_dwell_blocks[] = {
 };
 
 /// The drive runs its blocks in the order of their creation, and each reads only earlier ones.
-constexpr BlockParameter cam_dwell_order[] = {
-    end_request,        place_in_cam,     past_exit,         slave_moves,        end_parameter_set,
-    dfx::evwr::mode[0], leave_at_cam_end, leave_now,         dfx::evwr::mode[1], dfx::evwr::mode[2],
-    start_wanted,       not_waiting,      dfx::evwr::mode[3]};
+constexpr BlockParameter cam_dwell_order[] = {end_request,
+                                              place_in_cam,
+                                              past_exit,
+                                              slave_moves,
+                                              end_parameter_set,
+                                              dfx::evwr::mode[0],
+                                              exit_events.leave_at_cam_end(),
+                                              exit_events.leave_now(),
+                                              dfx::evwr::mode[1],
+                                              dfx::evwr::mode[2],
+                                              exit_events.start_wanted(),
+                                              not_waiting,
+                                              dfx::evwr::mode[3]};
 
-struct CamDwell : Hooks<MC_KQ_CamDwell_typ, CamDwell>
+struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
 {
-    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamDwell, start_states, stages);
+    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamDwell, stages, state_count);
 
     static uint16_t convert(Block& block)
     {
@@ -92,49 +64,20 @@ struct CamDwell : Hooks<MC_KQ_CamDwell_typ, CamDwell>
         return valid ? 0 : error::input_parameter_invalid;
     }
 
-    static void reads(Block& block, CyclicReadRequest& request)
+    static RequestShadow& shadow(const Block& block)
     {
-        request.entry[0] =
-            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-        request.entry[1] =
-            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_cam_type, block.CamTypeOffset);
+        return object_of(block.SlaveLatch).camCouplings.camDwell;
     }
-
-    static DwellShadow& shadow(const Block& block) { return object_of(block.SlaveLatch).dwell.camDwell; }
     static DriveBlocks drive_blocks(const Block& block)
     {
         return {block.SlaveLatch, kind.fb_id, cam_dwell_blocks};
-    }
-
-    static void add_exit_position(const Block& block, const DriveBlocks& blocks, ParameterList& list)
-    {
-        list.set_changed(blocks(dfx::cmp::threshold[0]), static_cast<float>(block.DriveLeadOutPosition),
-                         shadow(block).exitPosition);
     }
 
     static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
     {
         for (const BlockParameter instance : cam_dwell_order)
             blocks.create(list, instance);
-        list.set_changed(blocks(dfx::arith::parid_input1), master_of(block).source(),
-                         shadow(block).masterParId);
-        add_exit_position(block, blocks, list);
-        add_request_sources(block, blocks, list, dfx::cmp::parid_input[1], dfx::logic::parid_input1[2]);
-    }
-
-    static void add_event_sources(const Block& block, AutomatList& automat)
-    {
-        const DriveBlocks blocks = drive_blocks(block);
-        automat.event_source(1, blocks(start_wanted));
-        automat.event_source(2, blocks(leave_now));
-        automat.event_source(3, blocks(leave_at_cam_end));
-    }
-
-    static AutomatList& add_cam(const Block& block, AutomatList& automat)
-    {
-        return automat.set(aut::cam, block.CamIndex)
-            .set(aut::master_factor, block.DriveMasterFactor)
-            .set(aut::slave_factor, block.DriveSlaveFactor);
+        add_exit_inputs(block, blocks, list);
     }
 
     static AutomatList& add_lead_in(const Block& block, AutomatList& automat)
@@ -190,9 +133,7 @@ struct CamDwell : Hooks<MC_KQ_CamDwell_typ, CamDwell>
 
     static bool in_cam(const Block& block, uint8_t state)
     {
-        return (state == leading_in || state == moving) &&
-               automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_cam_type, block.CamTypeOffset) ==
-                   0;
+        return (state == leading_in || state == moving) && !compensates(block);
     }
 };
 

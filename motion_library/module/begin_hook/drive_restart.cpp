@@ -26,7 +26,7 @@ void forget_couplings(McObj& object)
     reload_automat_shadow(object.automat, *object.autParDefaults, axis_of(object));
     object.autParFbId = 0;
     object.coupling = {};
-    object.dwell = {};
+    object.camCouplings = {};
 }
 
 void forget_network_channels(McMod& channel)

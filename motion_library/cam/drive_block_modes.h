@@ -1,0 +1,34 @@
+/// The constant inputs and the modes with which the cam couplings wire their drive blocks.
+#pragma once
+
+#include "parameter_ids.h"
+
+#include <cstdint>
+
+namespace motion_library::wiring
+{
+
+inline constexpr uint16_t one = parid::function_block_constant_one;
+inline constexpr uint16_t zero = parid::function_block_constant_zero;
+
+// CMP
+inline constexpr uint16_t above = 4;
+inline constexpr uint16_t at_or_above = 6;
+// ARITH
+inline constexpr uint16_t difference = 2;
+inline constexpr uint16_t weighted_sum = 4;
+// MUX
+inline constexpr uint16_t select_input = 1;
+// BIT
+inline constexpr uint16_t pack_inputs = 4;
+// EVWR
+inline constexpr uint16_t when_event_begins = 1;
+inline constexpr uint16_t while_event_lasts = 2;
+// LOGIC: the mode is the truth table of the four inputs.
+inline constexpr uint16_t first_not_second = 0x0002;
+inline constexpr uint16_t first_or_second = 0x000E;
+inline constexpr uint16_t first_or_second_not_third_and_fourth = 0x0E00;
+inline constexpr uint16_t all_four = 0x8000;
+inline constexpr uint16_t first_and_second_and_third_or_fourth = 0x8880;
+
+} // namespace motion_library::wiring

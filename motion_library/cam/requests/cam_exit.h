@@ -1,0 +1,112 @@
+/// What the request couplings with a cam share. Their drive blocks watch where the master is within the cam, so that an end
+/// request leaves it at the lead-out position, or at the end of a pass that does not reach that.
+#pragma once
+
+#include "cam/requests/request_coupling.h"
+
+namespace motion_library::requests
+{
+
+// What the drive blocks compute.
+inline constexpr auto place_in_cam = dfx::arith::result_value_i4;
+inline constexpr auto past_exit = dfx::cmp::result_value[0];
+inline constexpr auto end_parameter_set = dfx::cmp::result_value[1];
+inline constexpr auto not_waiting = dfx::cmp::result_value[2];
+
+inline constexpr Wire cam_place[] = {{dfx::arith::parid_input2, Slot::automat_cam_offset},
+                                     {dfx::arith::mode, difference}};
+
+inline constexpr Wire cam_comparators[] = {
+    {dfx::cmp::parid_input[0], place_in_cam},
+    {dfx::cmp::mode[0], at_or_above},
+    {dfx::cmp::threshold[1], 0},
+    {dfx::cmp::mode[1], above},
+    {dfx::cmp::parid_input[2], Slot::automat_actual_state},
+    {dfx::cmp::threshold[2], 0},
+    {dfx::cmp::mode[2], above},
+};
+
+/// The three LOGIC blocks that give the automat its events, from the coupling's instance `first` on.
+struct ExitEvents
+{
+    uint8_t first;
+
+    constexpr BlockParameter leave_at_cam_end() const { return dfx::logic::result_value[first]; }
+    constexpr BlockParameter leave_now() const { return dfx::logic::result_value[first + 1]; }
+    constexpr BlockParameter start_wanted() const { return dfx::logic::result_value[first + 2]; }
+    constexpr BlockParameter start_parameter_input() const { return dfx::logic::parid_input1[first + 2]; }
+
+    /// `may_leave` is 1 while an end request is to be served.
+    constexpr std::array<Wire, 12> wires(BlockParameter may_leave) const
+    {
+        using namespace dfx::logic;
+        return {{{parid_input1[first], end_request},
+                 {parid_input2[first], end_request_by_parameter},
+                 {parid_input3[first], past_exit},
+                 {parid_input4[first], may_leave},
+                 {mode[first], first_or_second_not_third_and_fourth},
+                 {parid_input1[first + 1], past_exit},
+                 {parid_input2[first + 1], may_leave},
+                 {parid_input3[first + 1], end_request},
+                 {parid_input4[first + 1], end_request_by_parameter},
+                 {mode[first + 1], first_and_second_and_third_or_fourth},
+                 {parid_input2[first + 2], start_request},
+                 {mode[first + 2], first_or_second}}};
+    }
+};
+
+/// Adds to `Base`, which is `Hooks` or derives from it.
+template <class Base, ExitEvents events>
+struct WithCamExit : Base
+{
+    using typename Base::Block;
+    using Own = typename Base::Coupling;
+
+    static void reads(Block& block, CyclicReadRequest& request)
+    {
+        request.entry[0] =
+            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+        request.entry[1] =
+            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_cam_type, block.CamTypeOffset);
+    }
+
+    /// Returns whether the automat's state is in the compensation in front of its cam.
+    static bool compensates(const Block& block)
+    {
+        return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_cam_type, block.CamTypeOffset) !=
+               0;
+    }
+
+    static void add_exit_position(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        list.set_changed(blocks(dfx::cmp::threshold[0]), static_cast<float>(block.DriveLeadOutPosition),
+                         Own::shadow(block).exitPosition);
+    }
+
+    /// Enters what the drive blocks need to know of the block's inputs.
+    static void add_exit_inputs(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        list.set_changed(blocks(dfx::arith::parid_input1), master_of(block).source(),
+                         Own::shadow(block).masterParId);
+        add_exit_position(block, blocks, list);
+        Base::add_request_sources(block, blocks, list, dfx::cmp::parid_input[1],
+                                  events.start_parameter_input());
+    }
+
+    static void add_event_sources(const Block& block, AutomatList& automat)
+    {
+        const DriveBlocks blocks = Own::drive_blocks(block);
+        automat.event_source(1, blocks(events.start_wanted()));
+        automat.event_source(2, blocks(events.leave_now()));
+        automat.event_source(3, blocks(events.leave_at_cam_end()));
+    }
+
+    static AutomatList& add_cam(const Block& block, AutomatList& automat)
+    {
+        return automat.set(aut::cam, block.CamIndex)
+            .set(aut::master_factor, block.DriveMasterFactor)
+            .set(aut::slave_factor, block.DriveSlaveFactor);
+    }
+};
+
+} // namespace motion_library::requests

@@ -1,0 +1,212 @@
+/// What the couplings share that are entered and left on request: the two dwell couplings and `MC_KQ_CamTransition`. Their
+/// automat starts at `Enable` and waits in state 0. Start and end requests wait in variables of the drive, which its drive
+/// blocks turn into events and clear again.
+#pragma once
+
+#include "cam/drive_block_modes.h"
+#include "coupling/coupling.h"
+
+#include <array>
+
+namespace motion_library::requests
+{
+
+using namespace wiring;
+
+inline constexpr uint8_t waiting = 0; ///< state of the automat
+
+enum Request : uint8_t
+{
+    update = 1,
+    commands,
+    first_own_request
+};
+
+inline constexpr auto start_request = dfx::var::variable0_i2;
+inline constexpr auto end_request = dfx::var::variable0_i4;
+inline constexpr auto end_request_by_parameter = dfx::var::variable1_i4;
+inline constexpr auto never_set = dfx::var::variable2_i4;
+
+/// The event writers. The first notes an end request of a parameter, the next two clear both end requests when one is
+/// served, and the last clears the start request while the automat is not waiting.
+constexpr std::array<Wire, 13> request_writers(BlockParameter end_parameter_set, BlockParameter end_served,
+                                               BlockParameter not_waiting)
+{
+    using namespace dfx::evwr;
+    // clang-format off
+    return {{{parid_event_input[0], end_parameter_set}, {parid_input[0], one},  {parid_output_value[0], end_request_by_parameter},
+             {parid_event_input[1], end_served},        {parid_input[1], zero}, {parid_output_value[1], end_request},
+             {parid_event_input[2], end_served},        {parid_input[2], zero}, {parid_output_value[2], end_request_by_parameter},
+             {parid_event_input[3], not_waiting},       {parid_input[3], zero}, {parid_output_value[3], start_request},
+             {mode[3], while_event_lasts}}};
+    // clang-format on
+}
+
+inline constexpr uint16_t start_states[] = {state_standstill};
+
+constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, uint8_t automat_states)
+{
+    return {.fb_id = fb_id,
+            .axis_state = state_cam_coupling,
+            .start_states = start_states,
+            .stages = stages,
+            .automat_states = automat_states,
+            .errors = {.error_stop_at_answer = error::drive_error,
+                       .start_at_rest = error::input_parameter_invalid,
+                       .halt = error::drive_error}};
+}
+
+/// `Own` is the block. It has these, beside `kind`, `take_inputs`, `notice`, `reads`, `drive_blocks`, `application`,
+/// `change` and `show`:
+///
+///     static uint16_t convert_all(Block&);                        // the inputs that an update takes over
+///     static RequestShadow& shadow(const Block&);
+///     static int32_t start_interval(const Block&);
+///     static uint8_t entry_state(const Block&);                   // where the start position leads after a request
+///     static void add_event_sources(const Block&, AutomatList&);
+///     static void add_states(const Block&, AutomatList&);         // all but state 0
+template <class Record, class Own>
+struct Hooks : CouplingHooks<Record>
+{
+    using Block = Record;
+    using Coupling = Own;
+
+    // ---- Inputs
+
+    /// A command input that is set at `Enable` counts as an edge.
+    static void latch_request_inputs(Block& block, uint16_t start_par_id, uint16_t end_par_id)
+    {
+        block.UpdateLatch = 0;
+        block.StartLatch = 0;
+        block.EndLatch = 0;
+        block.StartParIDLatch = start_par_id;
+        block.EndParIDLatch = end_par_id;
+    }
+
+    static void notice_requests(Block& block, bool start, bool end)
+    {
+        edge::note(block.UpdateLatch, block.UpdateParameters);
+        edge::note(block.StartLatch, start);
+        edge::note(block.EndLatch, end);
+        if (!block.UpdateParameters || edge::waits(block.UpdateLatch))
+            block.ParametersUpdated = false;
+    }
+
+    static float max_master_speed(const Block& block) { return block.DriveMasterSpeed; }
+
+    // ---- Lists
+
+    /// Wires the two parameters that may stand in for the command inputs.
+    static void add_request_sources(const Block& block, const DriveBlocks& blocks, ParameterList& list,
+                                    BlockParameter end_input, BlockParameter start_input)
+    {
+        const auto or_none = [&](uint16_t parameter) {
+            return parameter != 0 ? parameter : blocks(never_set);
+        };
+        list.set_changed(blocks(end_input), or_none(block.EndParIDLatch), Own::shadow(block).endParId);
+        list.set_changed(blocks(start_input), or_none(block.StartParIDLatch), Own::shadow(block).startParId);
+    }
+
+    static AutomatList& add_lead_out_distances(const Block& block, AutomatList& automat)
+    {
+        return automat.set(aut::master_distance, block.DriveLeadOutMaster)
+            .set(aut::slave_distance, block.DriveLeadOutSlave);
+    }
+
+    /// Makes the chosen state the lead-out.
+    static AutomatList& add_lead_out_curve(const Block& block, AutomatList& automat)
+    {
+        automat.set(aut::cam, cam_index::point).set(aut::slave_factor, 0);
+        return add_lead_out_distances(block, automat.set(aut::compensation, compensation_mode::distances));
+    }
+
+    static void clear_requests(const DriveBlocks& blocks, ParameterList& list)
+    {
+        blocks.set(list, start_request, 0);
+        blocks.set(list, end_request, 0);
+    }
+
+    static uint16_t program(Block& block, AutomatList& automat)
+    {
+        using namespace automat_event;
+        using namespace event_attribute;
+        const MasterLink link = master_of(block);
+
+        automat.lock(automat_lock::none).master(link.source());
+        automat.set(aut::start_position,
+                    link.start_position(block.DriveStartPosition - block.DriveLeadInMaster));
+        automat.set(aut::start_mode, automat_start_mode::keep_grid)
+            .set(aut::start_interval, Own::start_interval(block));
+        automat.set(aut::max_master_speed, link.max_speed(block.DriveMasterSpeed));
+        Own::add_event_sources(block, automat);
+
+        // The request only counts at the end of the state, which never comes: so it waits for the start position.
+        automat.state(waiting).events(
+            {{both_next, at_once, Own::entry_state(block), event_action::take_parameters},
+             {start_position, at_once, waiting},
+             {parameter_1, at_state_end, waiting}});
+        Own::add_states(block, automat);
+
+        if (Own::shadow(block).used != 0) { // a coupling that was aborted has sent no halt
+            const DriveBlocks blocks = Own::drive_blocks(block);
+            clear_requests(blocks, automat.list());
+            blocks.set(automat.list(), end_request_by_parameter, 0);
+        }
+        automat.command(ncSTART);
+        return 0;
+    }
+
+    static Wish watch(Block& block)
+    {
+        if (edge::waits(block.UpdateLatch)) {
+            const uint16_t error = Own::convert_all(block);
+            return error != 0 ? Wish::halt(error) : Wish::list(update);
+        }
+        if (edge::waits(block.StartLatch) || edge::waits(block.EndLatch))
+            return Wish::list(commands, ListKind::movement_no_shadows);
+        return {};
+    }
+
+    static void add_commands(const Block& block, ParameterList& list)
+    {
+        const DriveBlocks blocks = Own::drive_blocks(block);
+        if (edge::waits(block.StartLatch))
+            blocks.set(list, start_request, 1);
+        if (edge::waits(block.EndLatch))
+            blocks.set(list, end_request, 1);
+    }
+
+    static void sent(Block& block, uint8_t wanted)
+    {
+        Own::shadow(block).used = 1;
+        if (wanted == update)
+            edge::take(block.UpdateLatch);
+        if (wanted == commands) {
+            edge::take(block.StartLatch);
+            edge::take(block.EndLatch);
+        }
+    }
+
+    static void halt(Block& block, AutomatList& automat)
+    {
+        CouplingHooks<Record>::halt(block, automat);
+        clear_requests(Own::drive_blocks(block), automat.list());
+    }
+
+    // ---- Outputs
+
+    static uint8_t actual_state(const Block& block)
+    {
+        return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+    }
+
+    /// Writes `Active` and `ParametersUpdated`, and returns the state of the automat that the other outputs show.
+    static uint8_t show_activity(Block& block, Phase phase)
+    {
+        block.Active = phase == Phase::starting || phase == Phase::coupled;
+        block.ParametersUpdated = block.ParametersUpdated && block.Active;
+        return phase == Phase::coupled ? actual_state(block) : waiting;
+    }
+};
+
+} // namespace motion_library::requests
