@@ -1,6 +1,8 @@
 // What one simulated cycle costs the host: for the empty controller and for one with a moving axis. Figures of different
 // machines compare by the reference loop, which is timed in the same run.
 
+#include "timing.h"
+
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "motion_blocks.h"
@@ -17,34 +19,8 @@ using namespace bench;
 namespace
 {
 
-constexpr int rounds = 3; ///< the best one counts: others had to share the host
 constexpr Usec simulated = 5s;
 constexpr Usec start_up = 20s; ///< in which the axis has to begin to move
-
-double best_seconds(const std::function<void()>& work)
-{
-    double best = 1e9;
-    for (int i = 0; i < rounds; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        best =
-            std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
-}
-
-/// Ten million steps of integer and floating-point work, which no compiler can shorten.
-void reference_loop()
-{
-    [[maybe_unused]] volatile double kept = 0;
-    uint32_t number = 1;
-    double sum = 0;
-    for (int i = 0; i < 10'000'000; ++i) {
-        number = number * 1664525u + 1013904223u;
-        sum = sum * 0.5 + double(number >> 16);
-    }
-    kept = sum;
-}
 
 void print_cycle(const char* what, Controller& plc)
 {
@@ -154,7 +130,7 @@ void moving_axes(int count)
 
 int main()
 {
-    std::printf("%-28s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
+    print_reference_loop();
     try {
         empty_controller();
         for (int count : {1, 8, 32})

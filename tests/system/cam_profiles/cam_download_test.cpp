@@ -4,6 +4,7 @@
 
 #include "bench/emulated_axis.h"
 #include "cam_calculation.h"
+#include "power_and_status.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -125,6 +126,24 @@ TEST_F(CamDownloads, APulseDoesTheWholeDownloadWhateverTheAxisInputBecomes)
     EXPECT_EQ(results, 1);
     EXPECT_EQ(in_drive(2), bytes_of_cam(line_cam(1000, 2)));
     EXPECT_EQ(in_drive(3), bytes_of_cam(line_cam(1000, 3)));
+}
+
+TEST_F(CamDownloads, ALostDriveLeavesNeitherLockNorIndexTaken)
+{
+    ASSERT_EQ(select("CAM_1"), 1);
+    MC_CamTableSelect_typ lost{.Slave = &vax, .CamTable = "CAM_2", .Execute = true};
+    plc.program(2, [&] { plc.call(lost); });
+    ASSERT_TRUE(plc.run_until([&] { return lost.Busy; }, 1s));
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return lost.Error && axis.network.initialised == 0; }, 10s));
+
+    drive.power_on();
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
+    for (MC_Reset_typ reset : {MC_Reset_typ{.Axis = &axis}, {.Axis = &vax}})
+        ASSERT_EQ(execute_to_result(plc, reset), 0);
+    EXPECT_EQ(select("CAM_3"), 2);
+    selection.Slave = &vax;
+    EXPECT_EQ(select("CAM_4"), 3);
 }
 
 TEST_F(CamDownloads, ASavedCamIsFoundByItsName)
