@@ -5,6 +5,7 @@
 #include "cam/profiles/linear_equations.h"
 #include "cam_calculation.h"
 
+#include "actions.h"
 #include "error_numbers.h"
 
 using namespace motion_library;
