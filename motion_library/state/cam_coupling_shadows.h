@@ -19,8 +19,6 @@ struct RequestShadow
 struct CamInShadow
 {
     uint16_t masterParId;
-    uint8_t
-        changeMayWait; ///< an update under the lock may not have taken effect: the factors in force are unknown
     float exitPosition;
     float leadInShift;
 };

@@ -1,0 +1,352 @@
+// How an emulated slave moves under MC_KQ_CamIn.
+
+#include "cam_machine.h"
+
+#include "extended_cam_in.h"
+#include "gears.h"
+
+namespace cam_couplings::extended_cam_in
+{
+
+using Machine = CamMachine<MC_KQ_CamIn_typ>;
+
+constexpr MC_KQ_CamIn_typ plain = {.CamTableID = wave, .MasterStartPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1};
+
+/// The acceleration rises and falls evenly in lead-in and lead-out: their slower half covers a sixth of the way.
+constexpr MC_KQ_CamIn_typ led = {.CamTableID = slope,
+                                 .MasterStartPosition = 1000,
+                                 .MasterFactor = 1,
+                                 .SlaveFactor = 1,
+                                 .CouplingMode = cam_coupling_mode::lead_in_and_out,
+                                 .LeadInMasterDistance = 200,
+                                 .LeadInSlaveDistance = 50,
+                                 .LeadOutMasterDistance = 400,
+                                 .LeadOutSlaveDistance = 100};
+
+TEST(ExtendedCamIn, RunsWholePassesBetweenItsCommandsAndStartsAgain)
+{
+    for (const MasterOn where : {MasterOn::same_drive, MasterOn::other_drive}) {
+        Machine m(plain, {.master = where});
+        int passes = 0;
+        m.plc.program(1, [&] { passes += m.block.EndOfProfile; });
+        m.enable();
+        EXPECT_SLAVE_AT(m, 1200, 0) << "not started";
+        EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+
+        m.command(m.block.StartCoupling);
+        EXPECT_EQ(m.state_of(m.slave), plcopen_state::synchronized_motion);
+        EXPECT_SLAVE_AT(m, 1900, 0);
+        EXPECT_FALSE(m.block.InSync);
+        EXPECT_SLAVE_AT(m, 2200, 52);
+        EXPECT_TRUE(m.block.InSync && m.block.InCam);
+        EXPECT_SLAVE_AT(m, 4500, 1250);
+        EXPECT_EQ(passes, 2);
+        EXPECT_SLAVE_AT(m, 3800, 948) << "backwards into the pass before";
+
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, 4500, 1000);
+        EXPECT_TRUE(m.block.Active && !m.block.InSync && !m.block.Standby);
+        EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+        m.expect_no_trouble();
+
+        m.move_to(m.slave, 2000, 1000);
+        EXPECT_TRUE(m.block.Active) << "the slave was free";
+        m.command(m.block.StartCoupling);
+        EXPECT_SLAVE_AT(m, 5500, 2250);
+        m.expect_no_trouble();
+    }
+}
+
+TEST(ExtendedCamIn, LeadsInAndOutAndInAgainWithoutStopping)
+{
+    Machine m(led);
+    m.block.StartCoupling = true; // before it is active
+    m.enable();
+    EXPECT_SLAVE_AT(m, 900, 50 / 6);
+    EXPECT_TRUE(m.block.InLeadIn && m.block.InSync && !m.block.InCam);
+    EXPECT_SLAVE_AT(m, 1500, 300);
+    EXPECT_TRUE(m.block.InCam && !m.block.InLeadIn);
+    m.command(m.block.EndCoupling);
+    EXPECT_SLAVE_AT(m, 2200, 650 - 100 / 6);
+    EXPECT_TRUE(m.block.InLeadOut && m.block.InSync && !m.block.InCam);
+
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 2400 + 200 + 100, 650 + 50 + 50);
+    m.command(m.block.EndCoupling);
+    EXPECT_SLAVE_AT(m, 4500, 650 + 50 + 500 + 100);
+    EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, LeadsInAndOutByCams)
+{
+    Machine m(plain, {.master_axis = {.units = 10}});
+    m.block.CouplingMode = cam_coupling_mode::lead_in_and_out;
+    m.block.MasterStartPosition = 300;
+    m.block.LeadInCamTableID = m.block.LeadOutCamTableID = wave;
+    m.block.LeadInMasterFactor = 2;
+    m.block.LeadInSlaveFactor = m.block.LeadOutSlaveFactor = -1;
+    m.block.LeadOutMasterFactor = 1;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_NEAR(m.slave_at(200, 200), -250, 1);
+    EXPECT_TRUE(m.block.InLeadIn && !m.block.InCam);
+    EXPECT_NEAR(m.slave_at(380, 200), -500 + 448, 1);
+    m.command(m.block.EndCoupling);
+    EXPECT_NEAR(m.slave_at(420, 200), -52, 1);
+    EXPECT_TRUE(m.block.InLeadOut);
+    EXPECT_NEAR(m.slave_at(600, 200), -500, 1);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, TheDriveLeavesTheCamAtTheLeadOutPosition)
+{
+    Machine m(led);
+    m.block.LeadOutMasterPosition = 600;
+    m.enable();
+    m.disable();
+    m.block.LeadInMasterDistance = 800; // the lead-in does not count as a place in the cam
+    m.block.LeadInSlaveDistance = 200;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(300);
+    m.command(m.block.EndCoupling);
+    m.slave_at(950);
+    EXPECT_TRUE(m.block.InLeadIn);
+    EXPECT_SLAVE_AT(m, 1580, 200 + 290);
+    EXPECT_TRUE(m.block.InCam);
+    m.slave_at(1620);
+    EXPECT_TRUE(m.block.InLeadOut);
+    EXPECT_SLAVE_AT(m, 2500, 200 + 500 + 100);
+    EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, AnEndThatNeverCameDoesNotEndTheNextCoupling)
+{
+    Machine m(led);
+    m.block.LeadOutMasterPosition = 600;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1100);
+    m.command(m.block.EndCoupling);
+    m.stop(m.slave);
+    EXPECT_TRUE(m.block.CommandAborted && !m.block.Active && !m.block.InSync);
+
+    m.block.LeadOutMasterPosition = 0;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 3500, 100 + 50 + 750);
+    EXPECT_TRUE(m.block.InCam);
+}
+
+TEST(ExtendedCamIn, CouplesDirectlyWhereTheMasterIs)
+{
+    struct Case
+    {
+        const char* name;
+        MachineSetup setup;
+        uint16_t master_par_id;
+        float master_position; ///< 200 into the cam
+    };
+    const Case cases[] = {
+        {"an axis", {}, 0, 3300},
+        {"before the start position", {.master = MasterOn::other_drive}, 0, -700},
+        {"a periodic axis in its second period", {.master_axis = {.period = 3500}}, 0, 1300},
+        {"a parameter of the own drive", {}, parid::vax_position, 2300},
+    };
+    for (const Case& row : cases) {
+        SCOPED_TRACE(row.name);
+        Machine m(plain, row.setup);
+        m.block.CouplingMode = cam_coupling_mode::direct;
+        m.block.MasterStartPosition = 100;
+        m.block.MasterParID = row.master_par_id;
+        if (row.master_par_id != 0)
+            m.block.Master = nullptr;
+        m.enable();
+        if (row.setup.master_axis.period != 0)
+            m.slave_at(3000);
+        m.slave_at(row.master_position);
+        m.command(m.block.StartCoupling);
+        EXPECT_TRUE(m.block.InCam);
+        EXPECT_SLAVE_AT(m, row.master_position + 300, 250 - 52);
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, row.master_position + 600, 250 - 52) << "it ends at once";
+        EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+        m.expect_no_trouble();
+    }
+}
+
+TEST(ExtendedCamIn, ADirectStartKnowsNothingOfTheLastEndAndHasTheLastUpdate)
+{
+    Machine m(led);
+    m.block.CouplingMode = cam_coupling_mode::direct_with_lead_out;
+    m.block.LeadOutMasterPosition = 600;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.command(m.block.EndCoupling);
+    EXPECT_SLAVE_AT(m, 2000, 600);
+
+    m.block.SlaveFactor = 2;
+    m.update();
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 4500, 600 + 2500);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, AnUpdateCountsFromTheNextPassAndAWrongOneHalts)
+{
+    Machine m(plain);
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1200);
+    m.block.MasterFactor = 2;
+    m.block.SlaveFactor = -1;
+    m.update();
+    EXPECT_SLAVE_AT(m, 1800, 448);
+    EXPECT_SLAVE_AT(m, 3000, 500 - 250);
+    m.expect_no_trouble();
+
+    m.run_at(m.master, master_speed);
+    m.block.CamTableID = 15;
+    m.pulse(m.block.UpdateParameters);
+    EXPECT_EQ(m.error_shown(), error::cam_table_id_invalid);
+    EXPECT_EQ(m.slave.speed(), 0);
+    EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+}
+
+TEST(ExtendedCamIn, AHaltedCouplingIsRestartedWhereItWas)
+{
+    Machine m(plain);
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1200);
+    m.disable();
+    m.move_to(m.slave, 1000, 1000);
+
+    m.enable();
+    EXPECT_TRUE(m.block.Standby && !m.block.InSync);
+    m.command(m.block.RestartCoupling);
+    EXPECT_TRUE(m.block.InCam && !m.block.Standby);
+    EXPECT_SLAVE_AT(m, 1800, 1000 + 448 - 52);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, StartsInThePresentPeriodOfAPeriodicMaster)
+{
+    Machine m(plain, {.master = MasterOn::other_drive, .master_axis = {.period = 4000}});
+    m.block.MasterStartPosition = 500;
+    m.slave_at(3000);
+    m.slave_at(2700);
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 3400, 0);
+    EXPECT_SLAVE_AT(m, 700, 500 + 52);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, FollowsAcrossTheWrapOfThePosition)
+{
+    constexpr float before_wrap = 2147481600; // 2048 are left
+    Machine m(plain);
+    m.make_ready(m.master, before_wrap);
+    m.block.MasterStartPosition = before_wrap + 1024;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.run_at(m.master, master_speed);
+    ASSERT_TRUE(m.until([&] { return m.master.position() < 0 && m.master.position() > INT32_MIN + 400; }));
+    m.command(m.block.EndCoupling);
+    ASSERT_TRUE(m.until([&] { return !m.block.InSync; }));
+    m.plc.cycles(20);
+    EXPECT_NEAR(m.slave.position(), 1000, 1);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, NoStartIsLostAtTheEndOfTheLeadOut)
+{
+    Machine m(led);
+    m.block.CamTableID = cam_table_id::line;
+    m.block.MasterFactor = 200;
+    m.block.SlaveFactor = 100;
+    m.block.LeadOutMasterDistance = 100;
+    m.block.LeadOutSlaveDistance = 25;
+    m.run_at(m.master, master_speed);
+    m.enable();
+    m.pulse(m.block.StartCoupling);
+    for (int cycles = 30; cycles < 60; ++cycles) { // the lead-out lasts 50
+        ASSERT_TRUE(m.until([&] { return m.block.InCam; }, std::chrono::seconds(1))) << cycles;
+        m.pulse(m.block.EndCoupling);
+        ASSERT_TRUE(m.until([&] { return m.block.InLeadOut; }));
+        m.plc.cycles(cycles);
+        m.pulse(m.block.StartCoupling);
+    }
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, RefusesCommandsThatDoNotFit)
+{
+    Machine m(plain);
+    m.enable();
+    m.pulse(m.block.EndCoupling);
+    EXPECT_EQ(m.error_shown(), error::axis_state_not_allowed);
+
+    m.enable();
+    m.pulse(m.block.RestartCoupling);
+    EXPECT_EQ(m.error_shown(), error::synchronized_movement_not_possible) << "there is nothing to restart";
+    m.make_ready(m.slave);
+
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.block.EndCoupling = m.block.RestartCoupling = true;
+    EXPECT_EQ(m.error_shown(), error::multiple_commands_not_possible);
+    EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+    m.block.EndCoupling = m.block.RestartCoupling = false;
+
+    m.enable();
+    MC_GearIn_typ gear{.Master = m.master, .Slave = m.slave, .RatioNumerator = 1, .RatioDenominator = 1,
+                       .MasterMaxVelocity = master_speed};
+    const int gear_program = m.use(gear);
+    m.raise(gear.Execute);
+    ASSERT_TRUE(m.until([&] { return m.slave.axis->plcopen_state == plcopen_state::synchronized_motion; }));
+    m.pulse(m.block.UpdateParameters);
+    EXPECT_EQ(m.error_shown(), error::automat_data_not_initialized);
+    m.raise(m.block.Enable);
+    EXPECT_EQ(m.error_shown(), error::axis_state_not_allowed);
+    EXPECT_SLAVE_AT(m, 1000, 1000) << "the gear is not disturbed";
+    m.plc.end_program(gear_program);
+}
+
+TEST(ExtendedCamIn, TheInstanceThatStartsAbortsTheOther)
+{
+    Machine m(plain);
+    MC_KQ_CamIn_typ other = m.block;
+    const int program = m.use(other);
+    other.Enable = true;
+    m.enable();
+    ASSERT_TRUE(m.until([&] { return other.Active; })) << other.ErrorID;
+    m.command(m.block.StartCoupling);
+    EXPECT_TRUE(other.CommandAborted);
+    EXPECT_SLAVE_AT(m, 1500, 250);
+    m.plc.end_program(program);
+}
+
+TEST(ExtendedCamIn, ShowsAnErrorOfTheDriveAndCouplesAgainAfterIt)
+{
+    Machine m(plain);
+    m.block.CamTableID = cam_table_id::line; // far too short for the master's speed
+    m.block.SlaveFactor = 0;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1200, 5000);
+    EXPECT_EQ(m.error_shown(), error::synchronized_movement_not_possible);
+    EXPECT_EQ(m.state_of(m.slave), plcopen_state::error_stop);
+
+    m.make_ready(m.slave);
+    m.block.CamTableID = wave;
+    m.block.SlaveFactor = 1;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 2500, 250);
+}
+
+} // namespace cam_couplings::extended_cam_in
