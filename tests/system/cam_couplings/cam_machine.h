@@ -32,6 +32,9 @@ struct CamMachine : CoupledMachine
     }
     ~CamMachine() { plc.stop(); }
 
+    /// Makes the virtual axis the slave of the real one. `slave` and `master` keep naming the axes as before.
+    void change_roles() { std::swap(block.Master, block.Slave); }
+
     void enable()
     {
         raise(block.Enable);

@@ -81,6 +81,26 @@ TEST(CamTransition, FillsEachIntervalAndLeadsInAndOut)
     EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
 }
 
+TEST(CamTransition, AVirtualSlaveLeadsInAgainWithoutAPauseWhenThatFitsTheInterval)
+{
+    Machine m(knife);
+    m.change_roles();
+    m.block.MasterInterval = 1200;
+    m.block.EnterCam = m.block.LeaveCam = true; // one pass
+    m.enable();
+    m.move_to(m.slave, 1500, master_speed);
+    EXPECT_TRUE(m.block.InLeadOut);
+    m.command(m.block.EnterCam);
+    m.move_to(m.slave, 2300, master_speed);
+    EXPECT_NEAR(m.master.position(), 800 + 200 + 100, 1);
+
+    m.disable();
+    m.enable();
+    m.move_to(m.slave, 5000, master_speed);
+    EXPECT_NEAR(m.master.position(), 1100 + 800, 1);
+    EXPECT_FALSE(m.master.has_errors()) << m.master.first_error();
+}
+
 TEST(CamTransition, NewFactorsKeepThePassesInTheirIntervals)
 {
     Machine m(knife, {.master = MasterOn::other_drive});

@@ -283,6 +283,34 @@ TEST(ExtendedCamIn, NoStartIsLostAtTheEndOfTheLeadOut)
     m.expect_no_trouble();
 }
 
+TEST(ExtendedCamIn, IsLoadedWhileTheSlaveMoves)
+{
+    Machine m(plain);
+    m.run_at(m.slave, 1000);
+    m.enable();
+    EXPECT_NEAR(m.slave.speed(), 1000, 1);
+    m.pulse(m.block.StartCoupling);
+    EXPECT_EQ(m.error_shown(), error::axis_state_not_allowed);
+    EXPECT_TRUE(m.slave.run.InVelocity) << "the movement is none of its business";
+}
+
+TEST(ExtendedCamIn, CouplesAVirtualSlave)
+{
+    Machine m(led);
+    m.change_roles();
+    for (const int32_t round : {0, 1}) {
+        m.enable();
+        m.command(m.block.StartCoupling);
+        m.move_to(m.slave, round * 3000 + 1500, master_speed);
+        EXPECT_TRUE(m.block.InCam);
+        m.command(m.block.EndCoupling);
+        m.move_to(m.slave, round * 3000 + 2900, master_speed);
+        EXPECT_NEAR(m.master.position(), (round + 1) * 650, 1);
+        m.move_to(m.slave, 3000, master_speed);
+    }
+    EXPECT_EQ(m.state_of(m.master), plcopen_state::standstill);
+}
+
 TEST(ExtendedCamIn, RefusesCommandsThatDoNotFit)
 {
     Machine m(plain);
