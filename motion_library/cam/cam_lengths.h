@@ -26,7 +26,9 @@ inline uint16_t find_cam(const DRX40AXIS_typ* slave, uint8_t table_id, NamedCam&
     if (!index)
         return error::cam_table_id_invalid;
     cam = {.index = *index};
-    return *index == cam_index::line ? 0 : getCamMasterSlavePeriod(slave, *index, &cam.masterPeriod, &cam.slavePeriod);
+    return *index == cam_index::line
+               ? 0
+               : getCamMasterSlavePeriod(slave, *index, &cam.masterPeriod, &cam.slavePeriod);
 }
 
 /// Returns false when the factor is below 1 or makes the cam too long; `length` is unchanged then.

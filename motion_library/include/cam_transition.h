@@ -35,11 +35,11 @@ struct MC_KQ_CamTransition_typ
 {
     static constexpr auto exported_name = "MC_KQ_CamTransition";
 
-    DRX40AXIS_typ* Master; ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
-    DRX40AXIS_typ* Slave;  ///< in
-    float LeadInMasterDistance;  ///< in, up to the start of the cam
-    float LeadInSlaveDistance;   ///< in
-    float LeadInEntryDistance;   ///< in, master distance into the cam at which the lead-in ends
+    DRX40AXIS_typ* Master;      ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
+    DRX40AXIS_typ* Slave;       ///< in
+    float LeadInMasterDistance; ///< in, up to the start of the cam
+    float LeadInSlaveDistance;  ///< in
+    float LeadInEntryDistance;  ///< in, master distance into the cam at which the lead-in ends
     float LeadOutMasterDistance; ///< in, from the end of the cam
     float LeadOutSlaveDistance;  ///< in
     float LeadOutMasterPosition; ///< in, place in the cam from which the lead-out may begin

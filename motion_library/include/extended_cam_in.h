@@ -38,9 +38,9 @@ struct MC_KQ_CamIn_typ
 {
     static constexpr auto exported_name = "MC_KQ_CamIn";
 
-    DRX40AXIS_typ* Master; ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
-    DRX40AXIS_typ* Slave;  ///< in
-    uint8_t CamTableID;    ///< in, 1 to 14 or `cam_table_id::line`
+    DRX40AXIS_typ* Master;     ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
+    DRX40AXIS_typ* Slave;      ///< in
+    uint8_t CamTableID;        ///< in, 1 to 14 or `cam_table_id::line`
     float MasterStartPosition; ///< in, where a period of the cam begins; the lead-in lies before it
     int32_t MasterFactor;      ///< in, at least 1
     int32_t SlaveFactor;       ///< in
@@ -109,7 +109,7 @@ struct MC_KQ_CamIn_typ
         float ExitPosition;
         float LeadInShift;
         bool HasPassStart;
-        bool WasInMainCam;  ///< in the last call
+        bool WasInMainCam;   ///< in the last call
         bool StartWasSignal; ///< the last list has asked an automat that was running to enter the cam again
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t reserved[40];

@@ -29,21 +29,6 @@ constexpr DriveBlockRow cam_dwell_blocks[] = {
     {DriveBlockKind::logic, 3, cam_events},
 };
 
-/// The drive runs its blocks in the order of their creation, and each reads only earlier ones.
-constexpr BlockParameter cam_dwell_order[] = {end_request,
-                                              place_in_cam,
-                                              past_exit,
-                                              slave_moves,
-                                              end_parameter_set,
-                                              dfx::evwr::mode[0],
-                                              exit_events.leave_at_cam_end(),
-                                              exit_events.leave_now(),
-                                              dfx::evwr::mode[1],
-                                              dfx::evwr::mode[2],
-                                              exit_events.start_wanted(),
-                                              not_waiting,
-                                              dfx::evwr::mode[3]};
-
 struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
 {
     static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamDwell, stages, state_count);
@@ -75,8 +60,7 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
 
     static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
     {
-        for (const BlockParameter instance : cam_dwell_order)
-            blocks.create(list, instance);
+        create_exit_blocks(blocks, list);
         add_exit_inputs(block, blocks, list);
     }
 

@@ -28,7 +28,8 @@ enum Request : uint8_t
 
 constexpr bool is_mode(uint16_t mode)
 {
-    return mode == cam_coupling_mode::plain || has_lead_in(mode) || has_lead_out(mode) || starts_directly(mode);
+    return mode == cam_coupling_mode::plain || has_lead_in(mode) || has_lead_out(mode) ||
+           starts_directly(mode);
 }
 
 /// Takes a cam whose index is still to be found, and gives its length for the master. Returns 0 or an error.
@@ -101,14 +102,16 @@ bool has_ended_pass(Block& block, const AutomatStatus& status)
         kept.HasPassStart = kept.WasInMainCam = false;
         return false;
     }
-    const auto pass_start = automat_value<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
-    const bool ended = kept.HasPassStart && pass_start != kept.PassStart && kept.WasInMainCam &&
-                       status.state != leading_in;
+    const auto pass_start =
+        automat_value<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
+    const bool ended =
+        kept.HasPassStart && pass_start != kept.PassStart && kept.WasInMainCam && status.state != leading_in;
     if (ended || (block.InCam && !kept.HasPassStart)) {
         kept.PassStart = pass_start;
         kept.HasPassStart = true;
     }
-    const auto cam = automat_value<uint16_t>(kept.SlaveLatch, Slot::automat_actual_cam_index, kept.CamIndexOffset);
+    const auto cam =
+        automat_value<uint16_t>(kept.SlaveLatch, Slot::automat_actual_cam_index, kept.CamIndexOffset);
     kept.WasInMainCam = cam == kept.Cam.Index && !status.compensates;
     return ended;
 }
@@ -158,8 +161,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
     static void reads(Block& block, CyclicReadRequest& request)
     {
         auto& kept = block.Internal;
-        request.entry[0] = {.parId = kept.StatusParID, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
-        request.entry[1] = automat_read<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
+        request.entry[0] = {
+            .parId = kept.StatusParID, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
+        request.entry[1] =
+            automat_read<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
         request.entry[2] =
             automat_read<uint16_t>(kept.SlaveLatch, Slot::automat_actual_cam_index, kept.CamIndexOffset);
     }
@@ -185,7 +190,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
         return 0;
     }
 
-    static Wish claiming(Request request) { return {.what = Wish::For::list, .request = request, .claims = true}; }
+    static Wish claiming(Request request)
+    {
+        return {.what = Wish::For::list, .request = request, .claims = true};
+    }
 
     static Wish wish_for_command(Block& block)
     {

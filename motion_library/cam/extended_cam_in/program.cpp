@@ -123,7 +123,8 @@ void add_start_conditions(const Block& block, AutomatList& automat)
     if (starts_directly(kept.Mode))
         return;
     const int32_t entry = kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
-    automat.set(aut::start_position, link.start_position(entry, kept.Period)).set(aut::start_interval, kept.Period);
+    automat.set(aut::start_position, link.start_position(entry, kept.Period))
+        .set(aut::start_interval, kept.Period);
 }
 
 /// A drive refuses another compensation mode while its automat runs: with `started`, it is only asked for where the
@@ -190,7 +191,8 @@ bool has_program(const Block& block)
 AutomatStatus status_of(const Block& block)
 {
     const auto& kept = block.Internal;
-    const std::optional<uint16_t> word = cyclic_value<uint16_t>(kept.SlaveLatch, kept.StatusParID, kept.StatusOffset);
+    const std::optional<uint16_t> word =
+        cyclic_value<uint16_t>(kept.SlaveLatch, kept.StatusParID, kept.StatusOffset);
     if (!word || !has_program(block))
         return {};
     return {.compensates = (*word >> cam_type_shift & cam_type_mask) != 0,
@@ -208,7 +210,8 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
     if (!blocks.created(DriveBlockKind::arith, 1))
         void_shadow(shadow_of(block).leadInShift); // a new drive block's factor is not 0
     blocks.create_all(list);
-    list.set_changed(blocks(dfx::arith::parid_input1[0]), master_of(block).source(), shadow_of(block).masterParId);
+    list.set_changed(blocks(dfx::arith::parid_input1[0]), master_of(block).source(),
+                     shadow_of(block).masterParId);
     add_exit_inputs(block, blocks, list);
     blocks.set(list, exit_signal, leave_now_signal);
     block.Internal.StatusParID = blocks(dfx::bit::result_value1_ui2);

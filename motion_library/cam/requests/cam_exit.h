@@ -83,6 +83,22 @@ struct WithCamExit : Base
                          Own::shadow(block).exitPosition);
     }
 
+    /// The drive runs its blocks in the order of their creation, and each reads only earlier ones. The coupling's MUX and
+    /// its LOGIC blocks in front of `events` tell when it may be left.
+    static void create_exit_blocks(const DriveBlocks& blocks, ParameterList& list)
+    {
+        const auto create = [&](std::initializer_list<BlockParameter> instances) {
+            for (const BlockParameter instance : instances)
+                blocks.create(list, instance);
+        };
+        create({end_request, place_in_cam, past_exit, dfx::mux::mode});
+        for (int own = 0; own < events.first; ++own)
+            create({dfx::logic::mode[own]});
+        create({end_parameter_set, dfx::evwr::mode[0]});
+        create({events.leave_at_cam_end(), events.leave_now(), dfx::evwr::mode[1], dfx::evwr::mode[2]});
+        create({events.start_wanted(), not_waiting, dfx::evwr::mode[3]});
+    }
+
     /// Enters what the drive blocks need to know of the block's inputs.
     static void add_exit_inputs(const Block& block, const DriveBlocks& blocks, ParameterList& list)
     {

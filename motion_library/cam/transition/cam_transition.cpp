@@ -52,7 +52,8 @@ constexpr auto in_cam_part = dfx::logic::result_value[0];
 constexpr ExitEvents exit_events = {.first = 1};
 
 template <size_t first_count, size_t second_count>
-constexpr auto joined(const std::array<Wire, first_count>& first, const std::array<Wire, second_count>& second)
+constexpr auto joined(const std::array<Wire, first_count>& first,
+                      const std::array<Wire, second_count>& second)
 {
     return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
 }
@@ -64,14 +65,16 @@ constexpr Wire pass_states[] = {{dfx::mux::parid_selector_input, Slot::automat_a
                                 {dfx::mux::parid_input5, one},
                                 {dfx::mux::mode, select_input}};
 
-constexpr auto events = joined(std::to_array<Wire>({{dfx::logic::parid_input1[0], in_a_pass},
-                                                    {dfx::logic::parid_input2[0], Slot::automat_actual_cam_type},
-                                                    {dfx::logic::mode[0], first_not_second}}),
-                               exit_events.wires(in_cam_part));
+constexpr auto events =
+    joined(std::to_array<Wire>({{dfx::logic::parid_input1[0], in_a_pass},
+                                {dfx::logic::parid_input2[0], Slot::automat_actual_cam_type},
+                                {dfx::logic::mode[0], first_not_second}}),
+           exit_events.wires(in_cam_part));
 
 /// An end request is served when the automat has left its passes, be it at the exit position or at the end of the cam.
-constexpr auto writers = joined(request_writers(end_parameter_set, in_a_pass, not_waiting),
-                                std::to_array<Wire>({{dfx::evwr::event_level[1], 0}, {dfx::evwr::event_level[2], 0}}));
+constexpr auto writers =
+    joined(request_writers(end_parameter_set, in_a_pass, not_waiting),
+           std::to_array<Wire>({{dfx::evwr::event_level[1], 0}, {dfx::evwr::event_level[2], 0}}));
 
 /// Its derivative part is the speed of a `MasterParID`.
 constexpr Wire speed_meter[] = {{dfx::pid::gain_factor, 1.0F},
@@ -87,22 +90,6 @@ constexpr DriveBlockRow transition_blocks[] = {{DriveBlockKind::arith, 1, cam_pl
                                                {DriveBlockKind::logic, 4, events},
                                                {DriveBlockKind::pid, 1, speed_meter}};
 
-/// The drive runs its blocks in the order of their creation, and each reads only earlier ones.
-constexpr BlockParameter creation_order[] = {end_request,
-                                             place_in_cam,
-                                             past_exit,
-                                             in_a_pass,
-                                             in_cam_part,
-                                             end_parameter_set,
-                                             dfx::evwr::mode[0],
-                                             exit_events.leave_at_cam_end(),
-                                             exit_events.leave_now(),
-                                             dfx::evwr::mode[1],
-                                             dfx::evwr::mode[2],
-                                             exit_events.start_wanted(),
-                                             not_waiting,
-                                             dfx::evwr::mode[3]};
-
 // ---- Inputs
 
 bool has(const Block& block, uint16_t option) { return (block.OptionsLatch & option) != 0; }
@@ -113,9 +100,10 @@ int32_t cam_length(const Block& block) { return block.MasterPeriod * block.Drive
 /// Returns the master factor with which a pass lasts its time at the master's present speed.
 int32_t automatic_factor(const Block& block)
 {
-    const float speed = measures_speed(block)
-                            ? cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0)
-                            : block.MasterLatch->status.speed;
+    const float speed =
+        measures_speed(block)
+            ? cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0)
+            : block.MasterLatch->status.speed;
     const float exact = speed * block.PassTime / static_cast<float>(block.MasterPeriod);
     if (!(exact > 1))
         return 1;
@@ -171,7 +159,8 @@ bool take_lead_in(Block& block)
     return !has(block, coupling_option::lead_in) ||
            (link.to_distance(block.LeadInMasterDistance, block.DriveLeadInMaster) &&
             link.to_distance(block.LeadInEntryDistance, block.DriveLeadInEntry) &&
-            to_drive_position(object_of(link.slave).modulo, block.LeadInSlaveDistance, block.DriveLeadInSlave));
+            to_drive_position(object_of(link.slave).modulo, block.LeadInSlaveDistance,
+                              block.DriveLeadInSlave));
 }
 
 bool take_lead_out(Block& block)
@@ -180,12 +169,13 @@ bool take_lead_out(Block& block)
     if (has(block, coupling_option::lead_out)) {
         return link.to_distance(block.LeadOutMasterDistance, block.DriveLeadOutMaster) &&
                link.to_distance(block.LeadOutMasterPosition, block.DriveLeadOutPosition) &&
-               to_drive_position(object_of(link.slave).modulo, block.LeadOutSlaveDistance, block.DriveLeadOutSlave);
+               to_drive_position(object_of(link.slave).modulo, block.LeadOutSlaveDistance,
+                                 block.DriveLeadOutSlave);
     }
     // No pass is left before its end: neither one that is longer later, nor one that still runs with the old factor.
     block.DriveLeadOutMaster = block.DriveLeadOutSlave = 0;
-    block.DriveLeadOutPosition =
-        std::max(block.DriveLeadOutPosition, follows_speed(block) ? longest_master_length : cam_length(block));
+    block.DriveLeadOutPosition = std::max(block.DriveLeadOutPosition,
+                                          follows_speed(block) ? longest_master_length : cam_length(block));
     return true;
 }
 
@@ -208,7 +198,8 @@ enum Place : uint8_t
 
 struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 {
-    static constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::application, Stage::reads, Stage::program};
+    static constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::application, Stage::reads,
+                                       Stage::program};
     static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamTransition, stages, state_count);
 
     static uint16_t convert_all(Block& block)
@@ -241,7 +232,10 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     // ---- Setting up
 
-    static RequestShadow& shadow(const Block& block) { return object_of(block.SlaveLatch).camCouplings.camTransition; }
+    static RequestShadow& shadow(const Block& block)
+    {
+        return object_of(block.SlaveLatch).camCouplings.camTransition;
+    }
 
     static DriveBlocks drive_blocks(const Block& block)
     {
@@ -253,8 +247,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
     {
-        for (const BlockParameter instance : creation_order)
-            blocks.create(list, instance);
+        create_exit_blocks(blocks, list);
         if (measures_speed(block)) {
             blocks.create(list, dfx::pid::parid_enable_input);
             list.set_changed(blocks(dfx::pid::parid_input), master_of(block).source(),
@@ -268,7 +261,8 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     {
         WithCamExit::reads(block, request);
         if (measures_speed(block))
-            request.entry[2] = {.parId = block.SpeedParID, .size = sizeof(float), .valueOffset = &block.SpeedOffset};
+            request.entry[2] = {
+                .parId = block.SpeedParID, .size = sizeof(float), .valueOffset = &block.SpeedOffset};
     }
 
     // ---- The automat
@@ -306,7 +300,8 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             add_gap(automat, state == changing ? block.GapInForce : block.NewGap);
     }
 
-    static void end_pass_state(const Block& block, AutomatList& automat, uint16_t compensated_by, AutomatEvent own)
+    static void end_pass_state(const Block& block, AutomatList& automat, uint16_t compensated_by,
+                               AutomatEvent own)
     {
         using namespace automat_event;
         using namespace event_attribute;
@@ -330,19 +325,24 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
                        {state_end, at_state_end, block.DriveState7Selector > 0 ? foreign_state : repeating});
 
         add_later_pass(block, automat, repeating);
-        end_pass_state(block, automat, coupling_option::transitions, {signal_1, at_state_end, changing, take_parameters});
+        end_pass_state(block, automat, coupling_option::transitions,
+                       {signal_1, at_state_end, changing, take_parameters});
 
         if (has(block, coupling_option::lead_out)) {
             const uint8_t again = needs_pause(block) ? uint8_t{pausing} : entry_state(block);
             add_lead_out_curve(block, automat.state(leading_out));
-            automat.events({{parameter_1, at_state_end, again, take_parameters}, {state_end, at_state_end, waiting}});
+            automat.events(
+                {{parameter_1, at_state_end, again, take_parameters}, {state_end, at_state_end, waiting}});
 
-            automat.state(pausing).set(aut::cam, cam_index::line).set(aut::master_factor, block.DriveMasterInterval);
+            automat.state(pausing)
+                .set(aut::cam, cam_index::line)
+                .set(aut::master_factor, block.DriveMasterInterval);
             automat.set(aut::slave_factor, 0).events({{start_position, at_once, before_lead_in}});
         }
         if (has(block, coupling_option::transitions)) {
             add_later_pass(block, automat, changing);
-            end_pass_state(block, automat, coupling_option::transitions, {state_end, at_state_end, repeating});
+            end_pass_state(block, automat, coupling_option::transitions,
+                           {state_end, at_state_end, repeating});
         }
     }
 
@@ -478,7 +478,8 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             block.LastPlace = place_of(block) == in_change ? in_change : elsewhere;
         } else if (wanted == withdraw_signal) {
             settle(block);
-        } else if (wanted != request::program && block.ListChangesAutomat && has(block, coupling_option::transitions)) {
+        } else if (wanted != request::program && block.ListChangesAutomat &&
+                   has(block, coupling_option::transitions)) {
             block.ChangeOver = signal_due;
         }
         block.UpdateIsOpen = block.UpdateIsOpen || wanted == update;

@@ -27,7 +27,8 @@ protected:
 
     explicit CamCouplingLists(int32_t cam_period)
     {
-        object.mcMod->camProfile[0] = {.name = {cam_from_memory}, .masterPeriod = cam_period, .slavePeriod = 100};
+        object.mcMod->camProfile[0] = {
+            .name = {cam_from_memory}, .masterPeriod = cam_period, .slavePeriod = 100};
     }
 
     void run() { call(function, block); }
@@ -192,8 +193,10 @@ TEST_F(TransitionLists, TheAutomaticFactorFollowsTheSpeed)
 
     vax.status.speed = 500;
     run();
-    EXPECT_EQ(last_list(),
-              (Entries{{527, 2}, {507, 1}, {519, 1}, {507, 2}, {519, 1}, {511, 1080}, {507, 5}, {519, 1}, {527, 0}}));
+    EXPECT_EQ(
+        last_list(),
+        (Entries{
+            {527, 2}, {507, 1}, {519, 1}, {507, 2}, {519, 1}, {511, 1080}, {507, 5}, {519, 1}, {527, 0}}));
     EXPECT_FALSE(block.ParametersUpdated);
 }
 

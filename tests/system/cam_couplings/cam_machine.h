@@ -20,10 +20,12 @@ inline constexpr float master_speed = 2000;
 template <class Block>
 struct CamMachine : CoupledMachine
 {
-    explicit CamMachine(const Block& inputs, const MachineSetup& setup = {}) : CoupledMachine(setup), block(inputs)
+    explicit CamMachine(const Block& inputs, const MachineSetup& setup = {})
+        : CoupledMachine(setup), block(inputs)
     {
         start();
-        EXPECT_EQ(download_cam(plc, *slave.axis, wave, cam_of(1000, 500, {{{0, 0, 1.5e-3F, -1e-6F}, 1000}})), 0);
+        EXPECT_EQ(download_cam(plc, *slave.axis, wave, cam_of(1000, 500, {{{0, 0, 1.5e-3F, -1e-6F}, 1000}})),
+                  0);
         EXPECT_EQ(download_cam(plc, *slave.axis, slope, line_cam(1000, 500)), 0);
         block.Master = master;
         block.Slave = slave;
@@ -38,7 +40,8 @@ struct CamMachine : CoupledMachine
     void enable()
     {
         raise(block.Enable);
-        EXPECT_TRUE(until([&] { return block.Active || !block.Busy; }) && block.Active) << "error " << block.ErrorID;
+        EXPECT_TRUE(until([&] { return block.Active || !block.Busy; }) && block.Active)
+            << "error " << block.ErrorID;
         plc.cycles(20);
     }
 
@@ -91,4 +94,5 @@ struct CamMachine : CoupledMachine
 } // namespace cam_couplings
 
 /// The drive cuts the fraction of its position off.
-#define EXPECT_SLAVE_AT(machine, master_position, expected) EXPECT_NEAR((machine).slave_at(master_position), expected, 1)
+#define EXPECT_SLAVE_AT(machine, master_position, expected)                                                  \
+    EXPECT_NEAR((machine).slave_at(master_position), expected, 1)

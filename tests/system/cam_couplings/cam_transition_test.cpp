@@ -95,6 +95,7 @@ TEST(CamTransition, AVirtualSlaveLeadsInAgainWithoutAPauseWhenThatFitsTheInterva
     EXPECT_NEAR(m.master.position(), 800 + 200 + 100, 1);
 
     m.disable();
+    m.block.EnterCam = true;
     m.enable();
     m.move_to(m.slave, 5000, master_speed);
     EXPECT_NEAR(m.master.position(), 1100 + 800, 1);
@@ -172,7 +173,10 @@ TEST(CamTransition, ParametersOfTheDriveEnterAndLeaveTheCam)
     m.block.LeaveCamParID = parid::vax_automat_trigger2_delay_time;
     const auto pulse_parameter = [&](uint16_t parameter) {
         for (int32_t value : {1, 0}) {
-            MC_KQ_WriteParID_typ write{.Axis = m.slave, .ParID = parameter, .DataAddress = &value, .DataType = parameter_type_code::dint};
+            MC_KQ_WriteParID_typ write{.Axis = m.slave,
+                                       .ParID = parameter,
+                                       .DataAddress = &value,
+                                       .DataType = parameter_type_code::dint};
             EXPECT_EQ(execute_to_result(m.plc, write), 0);
         }
     };

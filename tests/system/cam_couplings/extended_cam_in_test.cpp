@@ -10,7 +10,8 @@ namespace cam_couplings::extended_cam_in
 
 using Machine = CamMachine<MC_KQ_CamIn_typ>;
 
-constexpr MC_KQ_CamIn_typ plain = {.CamTableID = wave, .MasterStartPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1};
+constexpr MC_KQ_CamIn_typ plain = {
+    .CamTableID = wave, .MasterStartPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1};
 
 /// The acceleration rises and falls evenly in lead-in and lead-out: their slower half covers a sixth of the way.
 constexpr MC_KQ_CamIn_typ led = {.CamTableID = slope,
@@ -331,7 +332,10 @@ TEST(ExtendedCamIn, RefusesCommandsThatDoNotFit)
     m.block.EndCoupling = m.block.RestartCoupling = false;
 
     m.enable();
-    MC_GearIn_typ gear{.Master = m.master, .Slave = m.slave, .RatioNumerator = 1, .RatioDenominator = 1,
+    MC_GearIn_typ gear{.Master = m.master,
+                       .Slave = m.slave,
+                       .RatioNumerator = 1,
+                       .RatioDenominator = 1,
                        .MasterMaxVelocity = master_speed};
     const int gear_program = m.use(gear);
     m.raise(gear.Execute);
