@@ -58,11 +58,13 @@ constexpr auto joined(const std::array<Wire, first_count>& first,
     return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
 }
 
+/// The state before the lead-in is none of them: an event that rose there would be lost with the change of state.
 constexpr Wire pass_states[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
-                                {dfx::mux::max_selector_value, changing},
+                                {dfx::mux::max_selector_value, foreign_state},
                                 {dfx::mux::parid_input1, one},
                                 {dfx::mux::parid_input2, one},
                                 {dfx::mux::parid_input5, one},
+                                {dfx::mux::parid_input7, one},
                                 {dfx::mux::mode, select_input}};
 
 constexpr auto events =

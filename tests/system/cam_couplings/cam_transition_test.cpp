@@ -81,6 +81,22 @@ TEST(CamTransition, FillsEachIntervalAndLeadsInAndOut)
     EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
 }
 
+TEST(CamTransition, ARequestToLeaveThatComesInThePauseIsServed)
+{
+    Machine m(plain);
+    m.block.CouplingOptions = coupling_option::lead_out; // from the start of the cam on
+    m.block.LeadOutMasterDistance = 500;
+    m.block.EnterCam = true;
+    m.enable();
+    m.slave_at(1500);
+    m.command(m.block.LeaveCam);
+    m.command(m.block.EnterCam);
+    EXPECT_SLAVE_AT(m, 2700, 500);
+    m.command(m.block.LeaveCam);
+    EXPECT_SLAVE_AT(m, 6000, 1000);
+    EXPECT_FALSE(m.block.InSync);
+}
+
 TEST(CamTransition, AVirtualSlaveLeadsInAgainWithoutAPauseWhenThatFitsTheInterval)
 {
     Machine m(knife);
