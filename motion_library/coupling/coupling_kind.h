@@ -53,6 +53,9 @@ struct CouplingErrors
     uint16_t start_at_rest = error::synchronized_movement_not_possible;
     uint16_t halt = error::parameter_list_failed;
     uint16_t list = error::input_parameter_invalid;
+    /// For the list of `Stage::approach` these stand in for `error_stop_at_answer` and `start_at_rest`.
+    uint16_t error_stop_at_approach = error::drive_error;
+    uint16_t approach_at_rest = error::synchronized_movement_not_possible;
 };
 
 struct CouplingKind
@@ -77,6 +80,7 @@ struct CouplingKind
 namespace request
 {
 inline constexpr uint8_t program = 0;
+inline constexpr uint8_t approach = 254;
 inline constexpr uint8_t take_over = 255;
 } // namespace request
 
@@ -117,6 +121,15 @@ enum class Phase : uint8_t
     coupled,
     ending ///< until the drive has taken the halt
 };
+
+/// Returns an output such as `InGear` of a block with `Execute`. Once its condition is reached, it shows while `Execute`
+/// is set, and for one call at least. `shown` is the block's memory of that call.
+inline bool shows_reached(bool reached, bool execute, bool& shown)
+{
+    const bool shows = reached && (execute || !shown);
+    shown = reached;
+    return shows;
+}
 
 template <class Block>
 MasterLink master_of(const Block& block)

@@ -241,10 +241,13 @@ Step take_application_answer(Call<Hooks>& call)
 template <class Hooks>
 std::optional<Step> unconfirmed(Call<Hooks>& call, uint16_t axis_state)
 {
+    const CouplingErrors& errors = Hooks::kind.errors;
+    const bool approach = call.kept.Request == request::approach;
     switch (call.take_start_answer(axis_state)) {
     case StartAnswer::pending: return Step::wait;
     case StartAnswer::confirmed: return std::nullopt;
-    case StartAnswer::error_stop: return call.fail_at_once(Hooks::kind.errors.error_stop_at_answer);
+    case StartAnswer::error_stop:
+        return call.fail_at_once(approach ? errors.error_stop_at_approach : errors.error_stop_at_answer);
     case StartAnswer::taken_over:
         if (!call.commands() || is_stopped(call.object()))
             return call.aborted();
@@ -261,7 +264,8 @@ Step end_failed_start(Call<Hooks>& call)
     if (!every_record_served(&call.axis(), call.kept.CyclicMark))
         return Step::wait;
     if (!moves(call.axis()))
-        return release_and_fail(call, kind.errors.start_at_rest);
+        return release_and_fail(call, call.kept.Request == request::approach ? kind.errors.approach_at_rest
+                                                                             : kind.errors.start_at_rest);
     if (call.kept.Request == request::take_over)
         return call.fail_at_once(kind.errors.list);
     const AxisLock lock(&call.axis());
@@ -281,7 +285,7 @@ Step send_approach(Call<Hooks>& call)
         return Step::wait;
     if (const uint16_t error = Hooks::approach(call.block, list))
         return call.fail(error);
-    call.kept.Request = request::program;
+    call.kept.Request = request::approach;
     return call.send(list, ListKind::movement, approach_answer);
 }
 
@@ -292,7 +296,10 @@ Step wait_for_approach(Call<Hooks>& call)
         return call.aborted();
     if (call.object().axisState == state_error_stop)
         return release_and_fail(call, Hooks::kind.errors.error_stop);
-    return moves(call.axis()) ? Step::wait : leave_stage<Hooks>(call, Stage::approach);
+    if (moves(call.axis()))
+        return Step::wait;
+    call.object().plcopen.CommandedVelocity = 0;
+    return leave_stage<Hooks>(call, Stage::approach);
 }
 
 // ---- The master's position. A coupled block may ask for it too.

@@ -43,7 +43,7 @@ bool MasterLink::to_position(float user, int32_t& drive) const
 
 bool MasterLink::to_distance(float user, int32_t& drive) const
 {
-    return to_dint((user + units().halfReciprocal) * static_cast<float>(units().units), drive);
+    return to_drive_distance(units(), user, drive);
 }
 
 float MasterLink::to_speed(float user) const { return to_drive_speed(units(), user); }

@@ -26,6 +26,12 @@ inline bool to_drive_position(const ModuloRecord& axis, float user, int32_t& dri
     return to_dint((user + half) * static_cast<float>(axis.units), drive);
 }
 
+/// For what is not meant to be negative: the half unit is added whatever the sign.
+inline bool to_drive_distance(const ModuloRecord& axis, float user, int32_t& drive)
+{
+    return to_dint((user + axis.halfReciprocal) * static_cast<float>(axis.units), drive);
+}
+
 inline float to_drive_speed(const ModuloRecord& axis, float user)
 {
     return user * static_cast<float>(axis.units);

@@ -81,3 +81,162 @@ struct MC_GearOut_typ
     uint8_t reserved_22[2];
 };
 MOTION_BLOCK(MC_GearOut);
+
+/// `SyncMode` of `MC_GearInPos`: which way a periodic slave takes to its sync position.
+namespace sync_mode
+{
+inline constexpr uint8_t shortest_way = 3;
+inline constexpr uint8_t positive = 4;
+inline constexpr uint8_t negative = 5;
+inline constexpr uint8_t same_period = 6; ///< it does not leave the period that it stands in
+} // namespace sync_mode
+
+/// Couples a slave so that it is in gear when master and slave are at their sync positions. The slave is switched on,
+/// homed and in StandStill; it starts when the master is `MasterStartDistance` before its sync position. The drive plans
+/// that movement for a master at `MasterMaxVelocity`, and stops the slave with its error 5101 if `Velocity` and
+/// `Acceleration` do not suffice for that. The coupling outlives `Execute`, as that of `MC_GearIn` does.
+///
+/// A periodic master is waited for. Any other one that has passed its start point gives error 29247: at once from its
+/// sync position on, else after the slave has been coupled and stopped again. An edge is refused while the master runs
+/// backwards. A new edge of a coupled block waits for `InSync` and is then refused; like every error, that halts the slave
+/// first. With a `MasterParID`, a `MasterMaxVelocity` that is too small ends in the drive's error 5102.
+/// `SlaveSyncPosition` is rounded upwards when it is negative: -2.6 drive units become -2.
+struct MC_GearInPos_typ
+{
+    static constexpr auto exported_name = "MC_GearInPos";
+
+    DRX40AXIS_typ* Master;     ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
+    DRX40AXIS_typ* Slave;      ///< in
+    int16_t RatioNumerator;    ///< in, drive units of the slave ...
+    uint16_t RatioDenominator; ///< in, ... for so many of the master; not 0
+    float MasterSyncPosition;  ///< in, a period at most; with a `MasterParID` in drive units
+    float SlaveSyncPosition;   ///< in, a period at most
+    uint8_t SyncMode;          ///< in, one of `sync_mode`; only for a periodic slave
+    float MasterStartDistance; ///< in, not negative; with a `MasterParID` in drive units
+    float
+        Velocity; ///< in, the slave's highest while it catches up; 0 = its limit, if PLCopen parameter 1012 names one
+    float Acceleration;   ///< in, likewise
+    uint16_t MasterParID; ///< in, parameter of the master's drive to follow; 0 = its set position
+    float
+        MasterMaxVelocity; ///< in, 0 = the speed that a master axis has; with a `MasterParID` in drive units
+    uint16_t ErrorID;      ///< out
+    DRX40AXIS_typ* MasterLatch;
+    DRX40AXIS_typ* SlaveLatch;
+    int32_t SlaveFactor;
+    int32_t MasterFactor;
+    uint8_t CyclicMark;
+    uint8_t reserved_65[7];
+    uint8_t SyncModeLatch;
+    uint8_t CyclicLockKey;
+    uint8_t ListLockKey;
+    int32_t DriveStartDistance;
+    int32_t DriveMasterSync;
+    int32_t DriveSlaveSync;
+    float DriveVelocity;
+    float DriveAcceleration;
+    uint16_t MasterParIDLatch;
+    float DriveMasterSpeed;
+    uint16_t ErrorNumber;
+    int32_t MasterValue; ///< of `MasterParID`, at the start
+    uint8_t reserved_112[12];
+    uint8_t ReceiveLockKey;
+    uint8_t MasterSendLockKey;
+    uint8_t MasterListLockKey;
+    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint8_t Request;
+    uint8_t SendChannel;
+    uint8_t ReceiveChannel;
+    uint8_t State;
+    uint8_t Token;
+    uint16_t DeferredError;
+    bool Execute;        ///< in
+    bool StartSync;      ///< out: the slave is catching up
+    bool InSync;         ///< out: it is in gear; shown while `Execute` is set, and for one call at least
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    uint8_t ExecuteLatch;
+    bool StartSyncLatch;
+    bool InSyncLatch;
+    bool InSyncShown;
+    uint8_t reserved_148[4];
+};
+MOTION_BLOCK(MC_GearInPos);
+
+/// Bits of `Options` of `MC_KQ_GearIn`.
+namespace gear_option
+{
+inline constexpr uint8_t start_without_ramp = 0x1;  ///< the slave is in gear at once
+inline constexpr uint8_t update_without_ramp = 0x2; ///< so it is after an `Update`
+inline constexpr uint8_t end_by_ramp =
+    0x4; ///< the automat ramps it down, with `JoltTime`, in place of a halt
+inline constexpr uint8_t all = 0x7;
+} // namespace gear_option
+
+/// Keeps a slave in gear with a master while `Enable` is set. The slave is switched on, homed and not coupled; it may be
+/// moving. When `Enable` falls, and before an error shows, the slave is brought to rest with `Deceleration`. All inputs
+/// but the axes and `MasterParID` are taken again at an edge of `Update`.
+///
+/// Only a master that runs forwards is caught up with. With one that stands or runs backwards the slave goes into gear
+/// without a ramp, also when it is moving itself. An `Update` that changes anything has the slave catch up again, unless
+/// the ratio is given by the very factors that the drive has. A `MasterMaxVelocity` that is too small gives factors that
+/// the master overruns: the drive then stops the slave with its error 5102.
+struct MC_KQ_GearIn_typ
+{
+    static constexpr auto exported_name = "MC_KQ_GearIn";
+
+    DRX40AXIS_typ* Master;    ///< in; may be 0 with a `MasterParID`, which is then one of the slave's drive
+    DRX40AXIS_typ* Slave;     ///< in
+    int32_t RatioNumerator;   ///< in, drive units of the slave ...
+    int32_t RatioDenominator; ///< in, ... for so many of the master; at least 1
+    float Acceleration;       ///< in, of the slave while it catches up; 0 = its limit
+    float Deceleration;       ///< in, of the slave at the end; 0 = its limit
+    float JoltTime;           ///< in, of the automat's ramps, in s and below 10; 0 = that of the slave
+    uint8_t Options;          ///< in, bits of `gear_option`
+    uint16_t MasterParID;     ///< in, parameter of the master's drive to follow; 0 = its set position
+    float MasterMaxVelocity;  ///< in, 0 = the master's limit; with a `MasterParID` in drive units
+    uint16_t ErrorID;         ///< out
+    DRX40AXIS_typ* MasterLatch;
+    DRX40AXIS_typ* SlaveLatch;
+    int32_t SlaveFactor;
+    int32_t MasterFactor;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    float JoltTimeUsed;
+    uint8_t OptionsLatch;
+    uint16_t MasterParIDLatch;
+    float DriveMasterSpeed;
+    uint8_t UpdateLatch;
+    uint8_t State;
+    bool Started; ///< the drive has taken the program
+    bool InGearLatch;
+    bool UpdateWaits; ///< its inputs are taken, its list is not sent yet
+    uint8_t reserved_81[3];
+    uint16_t ErrorNumber;
+    uint8_t MasterSendLockKey;
+    uint8_t ReceiveLockKey;
+    uint8_t SendChannel;
+    uint8_t ReceiveChannel;
+    uint8_t Token;
+    uint8_t MasterListLockKey;
+    uint8_t ListLockKey;
+    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint8_t Request;
+    uint8_t CyclicLockKey;
+    uint16_t reserved_98;
+    uint16_t DeferredError;
+    bool SignalWanted; ///< the waiting update has to switch the automat to its factors
+    uint8_t reserved_103[5];
+    uint8_t CyclicMark;
+    uint8_t reserved_109;
+    bool Enable;         ///< in
+    bool Update;         ///< in
+    bool Active;         ///< out: the drive runs the gear
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool
+        UpdateDone; ///< out: the drive has the new values; shown while `Update` is set, and for one call at least
+    bool InGear; ///< out: the slave runs at the ratio
+};
+MOTION_BLOCK(MC_KQ_GearIn);

@@ -4,6 +4,7 @@
 #include "cam_calculation.h"
 #include "cam_download.h"
 #include "cam_dwell.h"
+#include "cam_in_out.h"
 #include "cam_transition.h"
 #include "cyclic_data.h"
 #include "extended_cam_in.h"
