@@ -7,6 +7,8 @@
 #include "cam_in_out.h"
 #include "cam_transition.h"
 #include "cyclic_data.h"
+#include "drive_setup.h"
+#include "drive_state.h"
 #include "extended_cam_in.h"
 #include "gears.h"
 #include "homing.h"

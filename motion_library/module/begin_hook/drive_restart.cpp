@@ -72,6 +72,7 @@ void free_channel_locks(McMod& channel)
 void forget_axis_values(McObj& object)
 {
     void_shadow(object.startShadow);
+    object.simulationMode = 0;
     forget_couplings(object);
 }
 
