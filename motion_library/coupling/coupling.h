@@ -49,7 +49,9 @@ Step serve(Call<Hooks>& call, const Wish& wish)
         return send_request<Hooks>(call, wish, wish.claims ? claiming_change_answer : change_answer, coupled);
     case Wish::For::master_value: return call.go(asking_master_again);
     case Wish::For::rest: return leave_slave_at_rest<Hooks>(call, coupled);
-    case Wish::For::end: return leave_slave_at_rest<Hooks>(call, idle_state);
+    case Wish::For::end:
+        return wish.error != 0 ? release_and_fail(call, wish.error)
+                               : leave_slave_at_rest<Hooks>(call, idle_state);
     case Wish::For::halt: return call.fail(wish.error);
     default: call.kept.DeferredError = wish.error; return call.go(stopping);
     }

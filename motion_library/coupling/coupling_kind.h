@@ -93,7 +93,7 @@ struct Wish
         list,         ///< `change` builds it
         master_value, ///< the hook `master_value` gets it
         rest,         ///< the automat has ended: the slave is released, and the block goes on without it
-        end,          ///< the same, and the block is idle
+        end,          ///< the same, and the block is idle, or shows `error` if there is one
         halt,         ///< the slave is halted, then `error` shows
         stop          ///< the same by a stop with `stop_deceleration`
     };

@@ -30,7 +30,7 @@ inline constexpr uint8_t line_periodic = 255;
 ///
 /// A new edge, also of another instance with the same master, changes cam and scalings at the end of the running period;
 /// it takes no offsets. If that edge is refused, its error shows without a halt and the cam runs on. Every other error
-/// halts the slave first.
+/// halts the slave first. A periodic cam that comes too late to follow a single period gives error 29207.
 struct MC_CamIn_typ
 {
     static constexpr auto exported_name = "MC_CamIn";

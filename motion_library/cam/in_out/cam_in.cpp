@@ -301,9 +301,10 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
             return {};
         }
         const bool all_shown = !block.EndOfProfile && block.InSyncShown == block.InSyncLatch;
-        if (all_shown && every_record_served(block.SlaveLatch, block.ProgressMark))
-            return {.what = Wish::For::end};
-        return {};
+        if (!all_shown || !every_record_served(block.SlaveLatch, block.ProgressMark))
+            return {};
+        // A change may reach the drive only after the last period has ended.
+        return {.what = Wish::For::end, .error = block.InSyncLatch ? uint16_t{0} : kind.errors.wrong_state};
     }
 
     static void notice(Block& block) { block.EndOfProfile = false; }

@@ -7,6 +7,8 @@
 #include "error_numbers.h"
 #include "parameter_ids.h"
 
+#include <functional>
+
 namespace
 {
 
@@ -282,6 +284,58 @@ TEST(CamIn, TheApproachCanBeReplacedAndLeavesLaterMovesTheirSpeed)
     machine.slave.longest_step = 0;
     machine.move_to(machine.slave, 5500, 1000);
     EXPECT_LE(machine.slave.longest_step, 2);
+}
+
+TEST(CamIn, AVirtualSlaveIsCoupledAgainAfterEveryKindOfEnd)
+{
+    CamMachine machine;
+    MC_CamIn_typ& cam = machine.cam;
+    std::swap(cam.Master, cam.Slave);
+    machine.out.Slave = cam.Slave;
+    cam.CamTableID = line_once;
+    cam.StartMode = cam_in_start::relative;
+    cam.MasterOffset = 100;
+    cam.SlaveOffset = 10;
+    const std::function<void()> ends[] = {
+        [&] { machine.stop(machine.master); }, [&] { machine.raise(machine.out.Execute); },
+        [&] { machine.move_to(machine.slave, static_cast<float>(machine.slave.position() + 1000)); },
+        [&] { cam.MasterParID = parid::vax_position; }, [&] { machine.stop(machine.master); }};
+    for (const auto& end : ends) {
+        const int start = machine.master.position();
+        machine.raise(cam.Execute);
+        machine.plc.cycles(200);
+        EXPECT_TRUE(cam.Busy && !cam.InSync) << cam.ErrorID;
+        machine.move_to(machine.slave, static_cast<float>(machine.slave.position() + 500));
+        EXPECT_EQ(machine.master.position() - start, 10 + 200);
+        end();
+        ASSERT_TRUE(machine.until([&] { return !cam.Busy; }));
+        cam.MasterParID = 0;
+    }
+}
+
+/// The edge comes in every cycle around the end of a single period. The new cam then either takes over or starts anew; a
+/// block that comes too late for both shows an error, and no slave is left coupled without one.
+TEST(CamIn, AChangeMayComeAtTheVeryEndOfTheLastPeriod)
+{
+    CamMachine machine;
+    MC_CamIn_typ& cam = machine.cam;
+    cam.StartMode = cam_in_start::within_cam;
+    machine.run_at(machine.master, 1000);
+    for (int delay = 10; delay < 40; ++delay) {
+        cam.CamTableID = line_once;
+        cam.MasterOffset = 970;
+        machine.raise(cam.Execute);
+        ASSERT_TRUE(machine.until([&] { return cam.InSync; })) << cam.ErrorID;
+        machine.plc.cycles(delay);
+        cam.CamTableID = line;
+        machine.raise(cam.Execute);
+        machine.plc.cycles(80);
+        EXPECT_EQ(cam.InSync, cam.Busy) << delay;
+        EXPECT_EQ(machine.slave.speed() != 0, cam.Busy) << delay;
+        EXPECT_EQ(machine.state_of(machine.slave) == plcopen_state::standstill, !cam.Busy) << delay;
+        EXPECT_TRUE(cam.Busy || cam.Error) << delay;
+        machine.stop(machine.slave);
+    }
 }
 
 } // namespace

@@ -223,4 +223,23 @@ TEST(GearInPos, ItStartsOnlyFromStandstillAndHaltsItsSlaveAtANewEdge)
     EXPECT_EQ(machine.slave.speed(), 0);
 }
 
+/// The second time the automat is neither reset nor stopped.
+TEST(GearInPos, AVirtualSlaveIsCoupledAgainAtOtherPositions)
+{
+    SyncMachine machine;
+    MC_GearInPos_typ& gear = machine.gear;
+    std::swap(gear.Master, gear.Slave);
+    for (const float shift : {0.0F, 2000.0F}) {
+        gear.MasterSyncPosition = 1500 + shift;
+        gear.SlaveSyncPosition = 625 + shift;
+        machine.raise(gear.Execute);
+        machine.plc.cycles(150);
+        EXPECT_FALSE(gear.InSync || gear.StartSync);
+        machine.move_to(machine.slave, 2000 + shift, 2000);
+        EXPECT_EQ(machine.master.position(), 1875 + shift);
+        EXPECT_TRUE(gear.InSync);
+        machine.stop(machine.master);
+    }
+}
+
 } // namespace
