@@ -108,6 +108,8 @@ struct BlockRules
     /// `DeferredError`, and the last state of the halt ends with `halted`.
     uint8_t halt_state = idle_state;
     bool (*must_halt)(const Block&) = nullptr;
+    /// The halt also puts settings of the drive back: it is passed even when the axis is stopped or another block's.
+    bool halt_restores = false;
 };
 
 /// Inputs that must not change while a block works, and the channel of `check::send_channel_active`.
@@ -636,7 +638,7 @@ private:
         if (rules_.must_halt == nullptr || !has_axis() || !rules_.must_halt(block) || is_lost(latched_axis()))
             return false;
         if constexpr (HasToken<Block>)
-            return owns_axis() && !is_stopped(object());
+            return rules_.halt_restores || (owns_axis() && !is_stopped(object()));
         return true;
     }
 

@@ -28,7 +28,7 @@ inline bool is_stopped(const McObj& object)
 {
     const uint16_t state = object.axisState;
     return state == state_stopping || state == state_error_stop || state == state_disabled ||
-           state == state_homing;
+           state == state_homing || state == state_brake_test;
 }
 
 /// Claims the axis for a command that will put it into `state`. Needs the list lock too, so that no list of another block

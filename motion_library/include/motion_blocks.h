@@ -1,6 +1,7 @@
 /// All function blocks of the motion library.
 #pragma once
 
+#include "brake.h"
 #include "cam_calculation.h"
 #include "cam_download.h"
 #include "cam_dwell.h"
@@ -13,6 +14,7 @@
 #include "gears.h"
 #include "homing.h"
 #include "jog.h"
+#include "load_limits.h"
 #include "moves.h"
 #include "parameter_lists.h"
 #include "parid_access.h"
@@ -20,3 +22,5 @@
 #include "position_compensation.h"
 #include "position_records.h"
 #include "power_and_status.h"
+#include "torque_control.h"
+#include "velocity_control.h"

@@ -212,7 +212,8 @@ struct McObj
     CouplingState coupling;
     ShiftChannel phaseShift;
     ShiftChannel offsetShift;
-    uint8_t loadLimitFlags;
+    uint8_t loadLimitFlags;  ///< which parts of the torque limiter the load limits have taken
+    uint8_t loadLimitResets; ///< counts how often the begin hook has taken them all back
     uint16_t simulationMode;
 
     ParDataObjRequest dataObjectRequest;

@@ -1,6 +1,7 @@
 #include "cam/compensation/compensation_settings.h"
 
 #include "cam/profiles/interpolation.h"
+#include "frame/drive_block_modes.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
@@ -16,13 +17,6 @@ namespace
 {
 
 namespace mode = deviation_mode;
-
-namespace curve_mode
-{
-constexpr uint16_t off = 0;
-constexpr uint16_t once = 1;
-constexpr uint16_t cyclic = 2;
-} // namespace curve_mode
 
 constexpr int most_curves = 2;
 

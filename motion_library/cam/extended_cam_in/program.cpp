@@ -1,6 +1,6 @@
 #include "cam/extended_cam_in/program.h"
 
-#include "cam/drive_block_modes.h"
+#include "frame/drive_block_modes.h"
 
 #include "function_block_ids.h"
 

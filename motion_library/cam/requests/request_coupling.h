@@ -3,8 +3,8 @@
 /// blocks turn into events and clear again.
 #pragma once
 
-#include "cam/drive_block_modes.h"
 #include "coupling/coupling.h"
+#include "frame/drive_block_modes.h"
 
 #include <array>
 

@@ -50,6 +50,17 @@ CyclicWriteSlot* own_write_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint
     return slot.parId == par_id && slot.valid != 0 ? &slot : nullptr;
 }
 
+bool put_cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, float value)
+{
+    for (uint8_t index = 0; index < most_write_slots; ++index) {
+        if (CyclicWriteSlot* slot = own_write_slot(axis, par_id, index)) {
+            std::memcpy(slot->value, &value, sizeof(value));
+            return true;
+        }
+    }
+    return false;
+}
+
 const void* value_of(const DRX40AXIS_typ* axis, const CyclicReadSlot& slot)
 {
     return &object_of(axis).mcMod->cyclic.values[slot.valueOffset];

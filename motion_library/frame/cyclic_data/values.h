@@ -25,6 +25,8 @@ const CyclicReadSlot* own_read_slot(const DRX40AXIS_typ* axis, uint16_t par_id, 
 const CyclicReadSlot* own_slot_of_every_record(const DRX40AXIS_typ* axis, uint16_t par_id);
 /// Returns the confirmed write slot of the parameter at the index that the set-up gave, or 0 when it is no longer there.
 CyclicWriteSlot* own_write_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t slot_index);
+/// Puts a value into the confirmed write slot of the parameter. Returns false when the parameter has none.
+bool put_cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, float value);
 
 /// Returns where the last value of a slot lies.
 const void* value_of(const DRX40AXIS_typ* axis, const CyclicReadSlot& slot);

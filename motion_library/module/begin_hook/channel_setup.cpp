@@ -118,6 +118,8 @@ ChannelWork start_channel(McMod& channel, McNode& node, const nc_cyc_block& fram
     free_channel_locks(channel);
     if (restarted)
         forget_channel_values(channel);
+    if (channel.realAxisObj->loadLimitFlags != 0) // whether or not the blocks were called meanwhile
+        channel.restoreTorqueLimiter = 1;
     set_cycle_divider(channel, *node.ncModule, frames.from_drive.task_class);
     channel.setupState = setup_restore;
     return restarted ? ChannelWork::end_of_call : ChannelWork::next_channel;

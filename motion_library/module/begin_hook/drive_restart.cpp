@@ -95,6 +95,7 @@ void forget_saved_settings(McMod& channel)
     channel.restoreTorqueLimiter = 0;
     channel.savedSpeedController = {};
     channel.realAxisObj->loadLimitFlags = 0;
+    ++channel.realAxisObj->loadLimitResets;
 }
 
 } // namespace motion_library

@@ -1,4 +1,4 @@
-/// The constant inputs and the modes with which the cam couplings wire their drive blocks.
+/// The constant inputs and the modes with which the library's blocks wire their drive blocks.
 #pragma once
 
 #include "parameter_ids.h"
@@ -15,6 +15,7 @@ inline constexpr uint16_t zero = parid::function_block_constant_zero;
 inline constexpr uint16_t above = 4;
 inline constexpr uint16_t at_or_above = 6;
 // ARITH
+inline constexpr uint16_t no_result = 0;
 inline constexpr uint16_t difference = 2;
 inline constexpr uint16_t weighted_sum = 4;
 // MUX
@@ -32,3 +33,11 @@ inline constexpr uint16_t all_four = 0x8000;
 inline constexpr uint16_t first_and_second_and_third_or_fourth = 0x8880;
 
 } // namespace motion_library::wiring
+
+/// Modes of CURVE.
+namespace motion_library::curve_mode
+{
+inline constexpr uint16_t off = 0;
+inline constexpr uint16_t once = 1;
+inline constexpr uint16_t cyclic = 2;
+} // namespace motion_library::curve_mode

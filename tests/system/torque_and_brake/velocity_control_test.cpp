@@ -1,0 +1,176 @@
+#include "servo_axis.h"
+
+#include "velocity_control.h"
+
+namespace torque_and_brake::velocity
+{
+
+constexpr uint16_t set_speed = 0x8827, additive_speed = 0x882F, coefficient = 0x8837;
+constexpr uint16_t encoder = 91;
+
+struct VelocityControl : ServoAxis
+{
+    void SetUp() override
+    {
+        ServoAxis::SetUp();
+        drive.set(parid::speed_gain, 1.5F);
+        drive.set(parid::speed_integral_time, 0.25F);
+        drive.set(parid::position_prediction_time, 0.125F);
+        drive.set(parid::position_controller_encoder_position_parid, encoder);
+        use(block);
+    }
+    void expect_restored()
+    {
+        EXPECT_EQ(drive.get<float>(parid::speed_gain), 1.5F);
+        EXPECT_EQ(drive.get<uint16_t>(parid::position_controller_encoder_position_parid), encoder);
+        EXPECT_EQ(drive.get<uint16_t>(parid::cyclic_monitor_parid), 114);
+        EXPECT_EQ(drive.get<uint16_t>(parid::current_filter3_type), 0);
+        EXPECT_EQ(drive.get<float>(set_speed), 0);
+        EXPECT_EQ(drive.get<float>(additive_speed), 0);
+        EXPECT_FALSE(moves());
+    }
+
+    MC_KQ_VelocityControl_typ block{.Axis = &axis,
+                                    .Velocity = 2,
+                                    .AdditiveSpeed = 3,
+                                    .FilterCoefficient = 0.5F,
+                                    .Mode = velocity_control_mode::coefficient_c0,
+                                    .Acceleration = 10,
+                                    .Deceleration = 20,
+                                    .ProportionalGain = std::bit_cast<uint32_t>(4.F),
+                                    .IntegralTime = std::bit_cast<uint32_t>(0.5F),
+                                    .SetGains = true};
+};
+
+TEST_F(VelocityControl, RewiresTheDriveFeedsItAndPutsItBack)
+{
+    ASSERT_EQ(enable(block), 0);
+    EXPECT_TRUE(block.GainsWritten);
+    // clang-format off
+    EXPECT_EQ(written(), (Entries{
+        {777, 0x8827}, {777, 0x8607}, {0x8607, 0}, {0x860F, 251}, {0x8617, 292}, {0x8607, 4}, {0x8637, 1000.F},
+        {787, 0}, {788, encoder}, {787, 1}, {788, 0x862F},
+        {643, set_speed}, {288, additive_speed}, {1035, 0}, {1038, 0}, {1032, 0}, {829, 54}, {826, coefficient},
+        {102, 0}, {230, 113}, {253, 4.F}, {255, 0.5F},
+        {161, 50'000.F}, {162, 50'000.F}, {163, 10'000.F}, {164, 20'000.F}, {165, 10'000.F}, {166, 20'000.F},
+        {set_speed, 2000.F}, {1032, 8}, {641, 260}}));
+    // clang-format on
+    EXPECT_EQ(state(), plcopen_state::continuous_motion);
+
+    block.Velocity = -5;
+    block.SetGains = false;
+    calls(3);
+    EXPECT_EQ(drive.get<float>(set_speed), -5000);
+    EXPECT_EQ(drive.get<float>(additive_speed), 3);
+    EXPECT_EQ(drive.get<float>(coefficient), 0.5F);
+    EXPECT_FALSE(block.GainsWritten);
+    block.ProportionalGain = std::bit_cast<uint32_t>(6.F);
+    pulse(block.SetGains);
+    ASSERT_TRUE(until([&] { return block.GainsWritten; }));
+    EXPECT_EQ(written(), (Entries{{253, 6.F}, {255, 0.5F}}));
+
+    MC_KQ_VelocityControl_typ second{.Axis = &axis};
+    use(second);
+    EXPECT_EQ(enable(second), error::block_already_active);
+    EXPECT_EQ(execute(MC_Stop_typ{}), error::movement_not_allowed);
+    EXPECT_FALSE(takes_a_move());
+
+    disable(block);
+    EXPECT_EQ(written(), (Entries{{parid::stop_with_deceleration, 20'000.F},
+                                  {1032, 0},
+                                  {826, 0},
+                                  {829, 0},
+                                  {253, 1.5F},
+                                  {255, 0.25F},
+                                  {102, 0.125F},
+                                  {230, encoder},
+                                  {787, 0},
+                                  {788, 113},
+                                  {787, 1},
+                                  {788, 114}}));
+    expect_restored();
+    EXPECT_EQ(execute(MC_Stop_typ{}), 0);
+    EXPECT_TRUE(takes_a_move());
+}
+
+TEST_F(VelocityControl, EveryEndPutsTheDriveBackAndFreesTheAxis)
+{
+    const MC_KQ_VelocityControl_typ valid = block;
+    const struct
+    {
+        const char* name;
+        std::function<void()> event;
+        uint16_t error;
+    } cases[] = {
+        {"mode changed", [&] { block.Mode = velocity_control_mode::coefficient_c1; },
+         error::input_changed_while_enabled},
+        {"speed no number", [&] { block.AdditiveSpeed = not_a_number; }, error::input_parameter_invalid},
+        {"gain no number",
+         [&] {
+             block.SetGains = false;
+             calls(1);
+             block.IntegralTime = std::bit_cast<uint32_t>(not_a_number);
+             block.SetGains = true;
+         },
+         error::input_parameter_invalid},
+        {"drive error", [&] { drive.raise_error(4007); }, error::continuous_movement_not_possible},
+        {"switched off", [&] { switch_off(); }, 0},
+        {"connection lost", [&] { lose_drive(false); }, error::connection_lost},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        block = valid;
+        ASSERT_EQ(enable(block), 0);
+        row.event();
+        ASSERT_TRUE(until([&] { return !block.Busy; }));
+        EXPECT_EQ(block.ErrorID, row.error);
+        EXPECT_EQ(block.CommandAborted, row.error == 0);
+        EXPECT_FALSE(block.Active || block.GainsWritten);
+        expect_restored();
+        disable(block);
+        execute(MC_Reset_typ{});
+        switch_on();
+        EXPECT_TRUE(takes_a_move());
+    }
+}
+
+TEST_F(VelocityControl, ARefusedStartPutsTheDriveBack)
+{
+    drive.refuse(parid::basis_movements_start_cyclic_speed, value_refused, 0, 1);
+    EXPECT_EQ(enable(block), error::input_parameter_invalid);
+    expect_restored();
+    EXPECT_EQ(execute(MC_Stop_typ{}), 0);
+}
+
+TEST_F(VelocityControl, EnabledAgainDuringItsStopItStartsWithoutSavingItsOwnValues)
+{
+    axis.encoder.count_direction = 255;
+    drive.movement_times.to_rest = 100'000;
+    ASSERT_EQ(enable(block), 0);
+    EXPECT_EQ(drive.get<float>(0x8637), -1000);
+    EXPECT_EQ(drive.get<float>(coefficient), -0.5F);
+    block.Enable = false;
+    calls(3);
+    block.Enable = true;
+    ASSERT_TRUE(until([&] { return drive.written(parid::basis_movements_start_cyclic_speed) == 2; }));
+    calls(5);
+    EXPECT_TRUE(block.Active && moves());
+    EXPECT_EQ(drive.get<float>(additive_speed), 3);
+    disable(block);
+    expect_restored();
+}
+
+TEST_F(VelocityControl, RefusesAnUnknownModeAndAnAxisThatDoesNotStand)
+{
+    block.Mode = 33;
+    EXPECT_EQ(enable(block), error::input_parameter_invalid);
+    disable(block);
+    block.Mode = velocity_control_mode::coefficient_c1;
+    ASSERT_EQ(enable(block), 0);
+    EXPECT_EQ(drive.get<uint16_t>(829), coefficient);
+    disable(block);
+    switch_off();
+    EXPECT_EQ(enable(block), error::axis_state_not_allowed);
+}
+
+} // namespace torque_and_brake::velocity
