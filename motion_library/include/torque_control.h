@@ -99,7 +99,8 @@ struct MC_KQ_TorqueControl_typ
     uint16_t EventParIDLatch;
     uint16_t TorqueParIDLatch;
     float EndDeceleration; ///< drive units
-    uint8_t reserved_84[2];
+    bool EventDropped;     ///< an update has taken the event away
+    uint8_t reserved_85;
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     uint8_t reserved_90[4];

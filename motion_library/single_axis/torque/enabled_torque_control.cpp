@@ -34,7 +34,6 @@ using Call = TorqueCall<Block>;
 constexpr uint16_t all_modes = torque_mode::without_homing | torque_mode::axis_speed_limits |
                                torque_mode::narrowed_window | torque_mode::time_limit;
 constexpr float longest_time_limit = 3600; ///< s
-constexpr uint16_t start_at_one_event = 1;
 
 /// One word has the status of torque control in its low byte, and in its high byte whether the event is armed.
 constexpr uint32_t event_shift = 8;
@@ -91,6 +90,7 @@ bool take_inputs(Call& call, Block& block)
     block.UpperSpeed = window.upper;
     block.ModeLatch = block.Mode;
     block.TimeLimitUs = static_cast<uint32_t>(static_cast<double>(block.TimeLimit) * 1e6);
+    block.EventDropped = block.EventParIDLatch != 0 && block.EventParID == 0;
     block.EventParIDLatch = block.EventParID;
     block.TorqueParIDLatch = block.TorqueParID;
     return true;
@@ -211,7 +211,7 @@ void add_event(ParameterList& list, McObj& object, uint16_t event)
     StartShadows& shadow = object.startShadow;
     list.set_changed(par_id(object, Slot::event_source), event, shadow.eventSource);
     list.set_changed(par_id(object, Slot::event_command), parid::torque_control_command, shadow.eventCommand);
-    list.set(par_id(object, Slot::event_mode), start_at_one_event);
+    list.set(par_id(object, Slot::event_mode), event_start::once);
 }
 
 /// Returns false when a state that sends a list can't go on, and has dealt with that.
@@ -250,6 +250,8 @@ Step send(Call& call, Block& block)
     add_values(list, call, block, window);
     if (block.EventParIDLatch != 0)
         add_event(list, call.object(), block.EventParIDLatch);
+    else if (!first && block.EventDropped)
+        list.set(par_id(call.object(), Slot::event_mode), event_start::off);
     const bool starts = start && !has(*status, torque_status::active);
     if (starts)
         list.set(parid::torque_control_command, ncSWITCH_ON);

@@ -16,7 +16,6 @@ namespace
 {
 
 constexpr float no_ramp = 1e37F;
-constexpr uint16_t event_start_off = 0;
 
 StartShadows& shadows_of(const DRX40AXIS_typ& axis) { return object_of(&axis).startShadow; }
 
@@ -93,7 +92,7 @@ bool add_torque(ParameterList& list, const DRX40AXIS_typ& axis, float torque)
 void add_end_of_torque(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration)
 {
     add_end_deceleration(list, axis, deceleration);
-    list.set(parid::basis_movements_event_start_mode, event_start_off);
+    list.set(parid::basis_movements_event_start_mode, event_start::off);
     list.set(parid::torque_control_command, ncSWITCH_OFF);
     add_standard_decelerations(list, axis);
 }

@@ -19,6 +19,13 @@ inline constexpr uint16_t torque_reached = 0x2;
 inline constexpr uint16_t limit_active = 0x4;
 } // namespace torque_status
 
+/// Modes of the drive's start by an event.
+namespace event_start
+{
+inline constexpr uint16_t off = 0;
+inline constexpr uint16_t once = 1;
+} // namespace event_start
+
 /// Torque, ramp and acceleration as the drive takes them.
 struct TorqueValues
 {

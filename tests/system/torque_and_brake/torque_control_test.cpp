@@ -172,8 +172,12 @@ TEST_F(TorqueControl, ArmsAnEventAndHaltsTheMovementThatItNeverReplaced)
     EXPECT_FALSE(extended.ReadyToStart);
     show(armed);
     ASSERT_TRUE(until([&] { return extended.ReadyToStart; }));
+
+    extended.EventParID = 0;
+    pulse(extended.Update);
+    ASSERT_TRUE(until([&] { return extended.UpdateDone; }));
+    EXPECT_EQ(written(), (Entries{{1015, 0}}));
     disable(extended);
-    EXPECT_EQ(drive.get<uint16_t>(1015), 0);
     EXPECT_EQ(written().back(), Entry(parid::halt_with_deceleration, 200'000.F));
 }
 
