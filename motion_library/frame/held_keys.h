@@ -34,6 +34,8 @@ struct HeldKey
     KEY(ShiftLockKey,           axis,    shift_channel(axis, fb_id).lock, &shift_channel(axis, fb_id)) \
     KEY(MasterListLockKey,      master,  object_of(master).parArrayLock) \
     KEY(MasterSendLockKey,      master,  object_of(master).mcMod->sendLock) \
+    KEY(NetTraceLockKey,        nullptr, p_mc_list->traceLocks->networkTrace) \
+    KEY(ParTraceLockKey,        nullptr, p_mc_list->traceLocks->parameterTrace) \
     KEY(MessageLockKey,         nullptr, p_mc_list->msgRecord->lock) \
     KEY(DataModuleLockKey,      nullptr, p_mc_list->parStructRecord->lock)
 // clang-format on

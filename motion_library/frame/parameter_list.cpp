@@ -29,7 +29,12 @@ void void_overwritten_speeds(McObj& object, uint16_t count)
 
 uint16_t McNcaction(const DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t fb_id)
 {
-    nc_object* object = axis->head.nc_object;
+    return McNcaction(axis->head, subject, action, fb_id);
+}
+
+uint16_t McNcaction(const nc_user_head& structure, uint16_t subject, uint16_t action, uint16_t fb_id)
+{
+    nc_object* object = structure.nc_object;
     if (object->self != object)
         return action_status::object_invalid;
     if (object->busy != 0)

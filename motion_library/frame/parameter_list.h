@@ -18,6 +18,7 @@
 #include <type_traits>
 
 struct DRX40AXIS_typ;
+struct nc_user_head;
 
 namespace motion_library
 {
@@ -26,6 +27,8 @@ struct McObj;
 
 /// 0 accepted, 1 busy: try again in the next call, else an error. The result of the command comes later.
 uint16_t McNcaction(const DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t fb_id);
+/// The same for any object of the manager: the network, a trace.
+uint16_t McNcaction(const nc_user_head& structure, uint16_t subject, uint16_t action, uint16_t fb_id);
 
 /// Adds an entry to the axis's list, unless the drive has the value already (`shadow`). `type` is the value's width.
 /// 1 = added. An entry that has no room makes `count` too large for the list; such a list is not sent.

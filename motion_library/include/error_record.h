@@ -1,6 +1,8 @@
 /// An error of a drive, of the manager or of a function block, as blocks show it to a user program.
 #pragma once
 
+#include "error_records.h"
+
 #include <cstdint>
 
 namespace error_type
@@ -30,4 +32,12 @@ constexpr void GetErrorType(ErrorRecord_typ& record)
         record.Type = error_type::function_block;
     else
         record.Type = record.Number >= first_warning ? error_type::warning : error_type::axis_error;
+}
+
+/// Returns a record of the manager with its type.
+constexpr ErrorRecord_typ error_record_of(const nc_err_rec& entered)
+{
+    ErrorRecord_typ record = {.ParID = entered.par_id, .Number = entered.number, .Info = entered.info};
+    GetErrorType(record);
+    return record;
 }

@@ -1,6 +1,7 @@
 /// All function blocks of the motion library.
 #pragma once
 
+#include "axis_errors.h"
 #include "brake.h"
 #include "cam_calculation.h"
 #include "cam_download.h"
@@ -23,4 +24,5 @@
 #include "position_records.h"
 #include "power_and_status.h"
 #include "torque_control.h"
+#include "traces.h"
 #include "velocity_control.h"

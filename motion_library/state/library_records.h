@@ -317,9 +317,8 @@ struct InterfaceStations
 /// Locks of the traces that the whole controller shares.
 struct McTraceLockArea
 {
-    uint8_t networkTrace;
-    uint8_t parameterTrace;
-    uint8_t reserved[14];
+    KeyedLock networkTrace;
+    KeyedLock parameterTrace;
 };
 
 struct McMsgRecord

@@ -69,8 +69,8 @@ bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t& key)
     return UnlockSemaphore(object_of(axis).mcMod->cyclicLock, key);
 }
 
-bool lockTrcObj(uint8_t& count) { return try_lock(count); }
-bool unlockTrcObj(uint8_t& count) { return unlock(count); }
+bool lockTrcObj(KeyedLock& lock, uint8_t& key) { return LockSemaphore(lock, key); }
+bool unlockTrcObj(KeyedLock& lock, uint8_t& key) { return UnlockSemaphore(lock, key); }
 
 bool lockMcObjMsgRecord(uint8_t& key) { return LockSemaphore(p_mc_list->msgRecord->lock, key); }
 bool unlockMcObjMsgRecord(uint8_t& key) { return UnlockSemaphore(p_mc_list->msgRecord->lock, key); }

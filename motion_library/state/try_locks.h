@@ -107,11 +107,11 @@ bool unlockMcModDfx(const DRX40AXIS_typ* axis);
 bool lockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
 
-/// A trace record; the byte stands in the trace lock area.
-bool lockTrcObj(uint8_t& count);
-bool unlockTrcObj(uint8_t& count);
+/// A trace record; the lock stands in the trace lock area.
+bool lockTrcObj(KeyedLock& lock, uint8_t& key);
+bool unlockTrcObj(KeyedLock& lock, uint8_t& key);
 
-/// The message-text request that all axes share.
+/// The requests for error texts: the one that all axes share, and those in the error summaries.
 bool lockMcObjMsgRecord(uint8_t& key);
 bool unlockMcObjMsgRecord(uint8_t& key);
 

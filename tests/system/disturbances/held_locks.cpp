@@ -25,6 +25,8 @@ std::string held_locks(const DRX40AXIS_typ& axis)
         {"receive", channel.receiveLock.count},
         {"power meter", channel.powerMeterLock.count},
         {"velocity control", channel.velocityControlLock.count},
+        {"network trace", library.traceLocks->networkTrace.count},
+        {"parameter trace", library.traceLocks->parameterTrace.count},
         {"message", library.msgRecord->lock.count},
         {"data module", library.parStructRecord->lock.count},
         {"equations", library.equSysArea->lock.count},
