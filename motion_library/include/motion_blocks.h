@@ -2,6 +2,7 @@
 #pragma once
 
 #include "axis_errors.h"
+#include "axis_parameters.h"
 #include "brake.h"
 #include "cam_calculation.h"
 #include "cam_download.h"

@@ -15,7 +15,6 @@ constexpr float virtual_axis_speed_limit = 4294967296.0F;
 void convert_limits(McObj& object, const DRX40AXIS_typ& axis)
 {
     const axis_limits& limits = axis.limits;
-    const axis_basis_move& move = axis.basis_move;
     const float user = object.modulo.reciprocal;
 
     PlcopenParameters& plcopen = object.plcopen;
@@ -25,9 +24,6 @@ void convert_limits(McObj& object, const DRX40AXIS_typ& axis)
     plcopen.MaxVelocitySystem = plcopen.MaxVelocityAppl = limits.speed_pos * user;
     plcopen.MaxAccelerationSystem = plcopen.MaxAccelerationAppl = limits.accel_pos * user;
     plcopen.MaxDecelerationSystem = plcopen.MaxDecelerationAppl = limits.decel_pos * user;
-    const float basis[] = {move.speed_pos, move.speed_neg, move.accel_pos,
-                           move.decel_pos, move.accel_neg, move.decel_neg};
-    std::ranges::transform(basis, plcopen.basisMovement, [user](float value) { return value * user; });
     plcopen.unitsFactor = object.modulo.units;
     plcopen.period = object.modulo.period;
 }
@@ -53,9 +49,25 @@ void setPLCopenParameters(McObj& object, const DRX40AXIS_typ& axis)
         .swLimitsIgnored = 0,
     };
     convert_limits(object, axis);
+    take_basis_movement(object, axis);
 }
 
 void take_limits(McObj& object, const DRX40AXIS_typ& axis)
+{
+    take_axis_limits(object, axis);
+    take_basis_movement(object, axis);
+}
+
+void take_basis_movement(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const axis_basis_move& move = axis.basis_move;
+    const float user = object.modulo.reciprocal;
+    const float basis[] = {move.speed_pos, move.speed_neg, move.accel_pos,
+                           move.decel_pos, move.accel_neg, move.decel_neg};
+    std::ranges::transform(basis, object.plcopen.basisMovement, [user](float value) { return value * user; });
+}
+
+void take_axis_limits(McObj& object, const DRX40AXIS_typ& axis)
 {
     const axis_limits& limits = axis.limits;
     convert_limits(object, axis);

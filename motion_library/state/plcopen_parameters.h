@@ -51,4 +51,8 @@ void setPLCopenParameters(McObj&, const DRX40AXIS_typ&);
 /// directions. Switches and modes stay as they are.
 void take_limits(McObj&, const DRX40AXIS_typ&);
 
+/// The two halves of `take_limits`: the values of the basis movements, and all others.
+void take_basis_movement(McObj&, const DRX40AXIS_typ&);
+void take_axis_limits(McObj&, const DRX40AXIS_typ&);
+
 } // namespace motion_library

@@ -3,6 +3,7 @@
 #include "disturbances.h"
 
 #include "axis_errors.h"
+#include "axis_parameters.h"
 
 namespace disturbances::service_rows
 {
@@ -25,6 +26,28 @@ TEST(Disturbed, ErrorReaders)
          .drives = Drives::emulated,
          .after_error = AfterError::goes_on,
          .prepare = enter_error});
+}
+
+TEST(Disturbed, AxisParameters)
+{
+    constexpr auto goes_on = AfterError::goes_on; // none of them commands the axis
+    disturb<MC_KQ_InitAxisPar_typ>({.switched_off = true, .after_error = goes_on});
+    disturb<MC_KQ_InitAxisSubjectPar_typ>({.inputs = {.Subject = axis_subject::basis_move}, .after_error = goes_on});
+    disturb<MC_KQ_SaveAxisPar_typ>({.inputs = {.DataObjectName = "saved"}, .after_error = goes_on});
+    disturb<MC_KQ_LoadAxisPar_typ>(
+        {.inputs = {.DataObjectName = "saved"}, .after_error = goes_on, .set_up = [](Machine& machine) {
+             machine.execute(MC_KQ_SaveAxisPar_typ{&machine.axis, "saved"});
+         }});
+}
+
+TEST(Disturbed, PlcopenParameters)
+{
+    constexpr auto goes_on = AfterError::goes_on;
+    disturb<MC_WriteParameter_typ>(
+        {.inputs = {nullptr, plcopen_parameter::max_velocity_appl, 90'000}, .after_error = goes_on});
+    disturb<MC_ReadParameter_typ>({.inputs = {nullptr, plcopen_parameter::max_acceleration_torque},
+                                   .drives = Drives::simulated,
+                                   .after_error = goes_on});
 }
 
 } // namespace disturbances::service_rows

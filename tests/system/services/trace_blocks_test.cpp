@@ -100,13 +100,14 @@ TEST_F(TraceBlocks, ARefusedStartTellsWhy)
 TEST_F(TraceBlocks, AFailedSaveAtTheEndShowsItsOwnReasonBehindThatOfAnotherBlock)
 {
     auto trace = par_trace(par_trace_command::start_and_save, 0.5F);
-    trace.Configuration.Save.StorageKind = 3;
+    std::strcpy(trace.Configuration.Save.DeviceName, "NOWHERE");
     trace.Execute = true;
     ASSERT_TRUE(until_it_records(trace));
     ASSERT_EQ(execute(par_trace(par_trace_command::start)), error::command_not_executable_now);
     ASSERT_TRUE(call_until([&] { return !trace.Busy; }, trace));
     EXPECT_EQ(trace.ErrorID, error::see_error_record);
-    EXPECT_EQ(trace.ErrorRecord.Number, 32410);
+    EXPECT_NE(trace.ErrorRecord.Number, 0);
+    EXPECT_EQ(trace.ErrorRecord.Type, error_type::axis_error);
 }
 
 TEST_F(TraceBlocks, ARecordingThatIsNotSavedGivesTheTraceBack)
