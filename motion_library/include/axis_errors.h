@@ -32,11 +32,11 @@ inline constexpr uint16_t acknowledge_all = 0x2; ///< one `Acknowledge` is for a
 namespace error_command
 {
 inline constexpr uint16_t warning = 0;
-inline constexpr uint16_t error = 1;               ///< the movement goes on
-inline constexpr uint16_t stop = 2;                ///< an error, and a stop with the limit of the deceleration
+inline constexpr uint16_t error = 1; ///< the movement goes on
+inline constexpr uint16_t stop = 2;  ///< an error, and a stop with the limit of the deceleration
 inline constexpr uint16_t stop_and_switch_off = 3; ///< the same, and then the controller goes off
 inline constexpr uint16_t ramp_and_switch_off = 4; ///< the same without position control
-inline constexpr uint16_t coast = 5;               ///< the controller goes off at once; not with a holding brake
+inline constexpr uint16_t coast = 5; ///< the controller goes off at once; not with a holding brake
 } // namespace error_command
 
 /// Where a text goes and what it looks like. It has up to three parts, each beginning a line: parameter, error, information.
@@ -57,10 +57,11 @@ struct MC_ReadAxisError_typ
 {
     static constexpr auto exported_name = "MC_ReadAxisError";
 
-    DRX40AXIS_typ* Axis;     ///< in
-    char* DataAddress;       ///< in, 0 = no text
-    uint16_t DataLength;     ///< in, 0 without a text
-    char DataObjectName[13]; ///< in, text module or `BUILT_IN_ERROR_TEXTS`; empty = the module configured for the axis
+    DRX40AXIS_typ* Axis; ///< in
+    char* DataAddress;   ///< in, 0 = no text
+    uint16_t DataLength; ///< in, 0 without a text
+    char DataObjectName
+        [13]; ///< in, text module or `BUILT_IN_ERROR_TEXTS`; empty = the module configured for the axis
     uint16_t ErrorID;        ///< out, of this block itself
     uint16_t AxisErrorID;    ///< out, 0 = none
     uint16_t AxisErrorCount; ///< out, records of all kinds that are not acknowledged

@@ -12,12 +12,12 @@
 /// `MC_KQ_InitAxisSubjectPar::Subject`, and what it needs. Else the block ends with 29238, or 29235 on a virtual axis.
 namespace axis_subject
 {
-inline constexpr uint16_t limits = ncLIMITS;             ///< no movement
-inline constexpr uint16_t all = ncGLOBAL;                ///< controller off, no movement
-inline constexpr uint16_t digital_inputs = ncDIG_IN;     ///< real axis, controller off, no movement
-inline constexpr uint16_t encoder = ncENCODER_IF;        ///< real axis, controller off, no movement
-inline constexpr uint16_t controller = ncCONTROLLER;     ///< real axis
-inline constexpr uint16_t homing = ncHOMING;             ///< real axis that is not homing
+inline constexpr uint16_t limits = ncLIMITS;         ///< no movement
+inline constexpr uint16_t all = ncGLOBAL;            ///< controller off, no movement
+inline constexpr uint16_t digital_inputs = ncDIG_IN; ///< real axis, controller off, no movement
+inline constexpr uint16_t encoder = ncENCODER_IF;    ///< real axis, controller off, no movement
+inline constexpr uint16_t controller = ncCONTROLLER; ///< real axis
+inline constexpr uint16_t homing = ncHOMING;         ///< real axis that is not homing
 inline constexpr uint16_t basis_move = ncBASIS_MOVE;
 inline constexpr uint16_t trigger_stop = ncTRIGGER_STOP; ///< real axis
 inline constexpr uint16_t stop = ncMOVE_STOP;            ///< controller off, no movement
@@ -41,9 +41,9 @@ inline constexpr int16_t max_acceleration_system = 12;
 inline constexpr int16_t max_acceleration_appl = 13; ///< w, real; both directions, and 12 follows
 inline constexpr int16_t max_deceleration_system = 14;
 inline constexpr int16_t max_deceleration_appl = 15; ///< w, real; both directions, and 14 follows
-inline constexpr int16_t max_jerk = 16;              ///< w, above 0; the drive gets a jolt time, from the present 13
-inline constexpr int16_t velocity_override = 1000;   ///< w, 0 to 20000; 10000 = 100 %
-inline constexpr int16_t basis_speed_pos = 1001;     ///< w, and so are the next five
+inline constexpr int16_t max_jerk = 16; ///< w, above 0; the drive gets a jolt time, from the present 13
+inline constexpr int16_t velocity_override = 1000; ///< w, 0 to 20000; 10000 = 100 %
+inline constexpr int16_t basis_speed_pos = 1001;   ///< w, and so are the next five
 inline constexpr int16_t basis_speed_neg = 1002;
 inline constexpr int16_t basis_acceleration_pos = 1003;
 inline constexpr int16_t basis_deceleration_pos = 1004;
@@ -52,17 +52,20 @@ inline constexpr int16_t basis_deceleration_neg = 1006;
 inline constexpr int16_t units_factor = 1007; ///< drive units per user unit
 inline constexpr int16_t period = 1008;       ///< drive units
 inline constexpr int16_t move_window = 1009;  ///< w, real; a target this near is taken the short way round
-inline constexpr int16_t position_interpolation = 1010; ///< w, 0, 1, 2 or 4: the drive's mode for cyclic positions
-inline constexpr int16_t other_interpolation = 1011;    ///< w, the same for the other cyclic set values
+inline constexpr int16_t position_interpolation =
+    1010; ///< w, 0, 1, 2 or 4: the drive's mode for cyclic positions
+inline constexpr int16_t other_interpolation = 1011; ///< w, the same for the other cyclic set values
 /// w, what replaces move inputs of 0: 1 the limits (real), 2 the basis values, 255 nothing
 inline constexpr int16_t stop_config_mode = 1012;
-inline constexpr int16_t stop_mode = 1013; ///< w, stop configuration 0 to 3 for `MC_Stop`; 255 = its deceleration
+inline constexpr int16_t stop_mode =
+    1013; ///< w, stop configuration 0 to 3 for `MC_Stop`; 255 = its deceleration
 /// w, 0 to 3, odd with a period: how the drive ignores its software limits. Other than 0, the axis moves without homing.
 inline constexpr int16_t sw_limit_mode = 1014;
-inline constexpr int16_t max_acceleration_torque = 1015; ///< real; read from the drive, once for each `Enable`
-inline constexpr int16_t half_encoder_range = 1016;      ///< real
-inline constexpr int16_t network_cycle_time = 1017;      ///< µs; not `Valid` until the drive is up
-inline constexpr int16_t drive_cycle_time = 1018;        ///< µs, of its cyclic data; likewise
+inline constexpr int16_t max_acceleration_torque =
+    1015;                                           ///< real; read from the drive, once for each `Enable`
+inline constexpr int16_t half_encoder_range = 1016; ///< real
+inline constexpr int16_t network_cycle_time = 1017; ///< µs; not `Valid` until the drive is up
+inline constexpr int16_t drive_cycle_time = 1018;   ///< µs, of its cyclic data; likewise
 inline constexpr int16_t configured_units_factor = 1019; ///< of the deployment
 inline constexpr int16_t configured_period = 1020;       ///< of the deployment, drive units
 } // namespace plcopen_parameter

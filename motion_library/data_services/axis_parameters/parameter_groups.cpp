@@ -76,7 +76,10 @@ const AxisCommand* command_of(const MC_KQ_SaveAxisPar_typ&) { return &save_all; 
 const AxisCommand* command_of(const MC_KQ_LoadAxisPar_typ&) { return &load_all; }
 
 template <class Block>
-constexpr bool with_data_object = requires(Block block) { block.DataObjectName; };
+constexpr bool with_data_object = requires(Block block)
+{
+    block.DataObjectName;
+};
 
 const uint8_t& done_byte(const DRX40AXIS_typ& axis, const AxisCommand& command)
 {
@@ -183,7 +186,10 @@ void SaveLoadInitAxisPar(Block& record, uint16_t fb_id)
 
 using namespace motion_library;
 
-void MC_KQ_InitAxisPar(MC_KQ_InitAxisPar_typ* block) { SaveLoadInitAxisPar(*block, fb_id::MC_KQ_InitAxisPar); }
+void MC_KQ_InitAxisPar(MC_KQ_InitAxisPar_typ* block)
+{
+    SaveLoadInitAxisPar(*block, fb_id::MC_KQ_InitAxisPar);
+}
 
 void MC_KQ_InitAxisSubjectPar(MC_KQ_InitAxisSubjectPar_typ* block)
 {
@@ -197,4 +203,7 @@ void MC_KQ_SaveAxisPar(MC_KQ_SaveAxisPar_typ* block)
         block->DataObjectIdent = 0;
 }
 
-void MC_KQ_LoadAxisPar(MC_KQ_LoadAxisPar_typ* block) { SaveLoadInitAxisPar(*block, fb_id::MC_KQ_LoadAxisPar); }
+void MC_KQ_LoadAxisPar(MC_KQ_LoadAxisPar_typ* block)
+{
+    SaveLoadInitAxisPar(*block, fb_id::MC_KQ_LoadAxisPar);
+}

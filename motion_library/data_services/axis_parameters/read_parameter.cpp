@@ -154,9 +154,12 @@ using namespace motion_library;
 
 void MC_ReadParameter(MC_ReadParameter_typ* block)
 {
-    const int16_t parameter = block->ParameterNumber; // once: a more urgent task may change it during the call
+    const int16_t parameter =
+        block->ParameterNumber; // once: a more urgent task may change it during the call
     run_block(*block, {.fb_id = fb_id::MC_ReadParameter},
-              [parameter](ReadCall& call, MC_ReadParameter_typ& own) { return read_parameter(call, own, parameter); });
+              [parameter](ReadCall& call, MC_ReadParameter_typ& own) {
+                  return read_parameter(call, own, parameter);
+              });
     if (!block->Valid)
         block->Value = 0;
 }

@@ -202,7 +202,8 @@ std::optional<DriveValue> drive_value(Form form, float user, const McObj& object
     switch (form) {
     case Form::scaled: return finite(user * static_cast<float>(object.modulo.units));
     case Form::jolt_time:
-        return user > 0 && std::isfinite(user) ? finite(object.plcopen.MaxAccelerationAppl / user) : std::nullopt;
+        return user > 0 && std::isfinite(user) ? finite(object.plcopen.MaxAccelerationAppl / user)
+                                               : std::nullopt;
     case Form::position: {
         using limits = std::numeric_limits<int32_t>;
         const double position = std::round(static_cast<double>(user) * object.modulo.units);
@@ -300,7 +301,8 @@ Step refuse_bool_parameter(BlockCall<MC_WriteBoolParameter_typ>& call, MC_WriteB
         return Step::wait;
     const Step step = call.fail(error::parameter_number_invalid);
     call.report(0); // only the network trace learns of it
-    p_NetTraceInfo_MC_FB(p_nc_list, &call.axis().head, 0, MC_TRC_FB_ERROR, call.fb_id(), block.ErrorNumber, 0);
+    p_NetTraceInfo_MC_FB(p_nc_list, &call.axis().head, 0, MC_TRC_FB_ERROR, call.fb_id(), block.ErrorNumber,
+                         0);
     return step;
 }
 

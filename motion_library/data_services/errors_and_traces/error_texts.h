@@ -11,7 +11,8 @@ namespace motion_library
 {
 
 /// Asks for the text of the error that an object shows. Returns an `action_status`; the lock is kept with `accepted`.
-uint16_t request_text_of_shown(const nc_user_head& object, const ErrorTextConfig&, uint8_t& key, uint16_t fb_id);
+uint16_t request_text_of_shown(const nc_user_head& object, const ErrorTextConfig&, uint8_t& key,
+                               uint16_t fb_id);
 
 /// Asks for the text of any record, which must stay until the answer. The answer comes in the library's message record.
 /// Returns false when the lock was refused.

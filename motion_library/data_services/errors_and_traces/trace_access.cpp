@@ -36,7 +36,8 @@ TracePointers GetTracePointers(uint16_t fb_id)
     McTraceLockArea& locks = *p_mc_list->traceLocks;
     if (uses_network_trace(fb_id)) {
         ncNET_GLOBAL& network = *p_mc_list->netGlobal;
-        return {network.head, ncNET_TRACE, network.save, network.message, network.save_error, locks.networkTrace};
+        return {network.head,    ncNET_TRACE,        network.save,
+                network.message, network.save_error, locks.networkTrace};
     }
     MultiAxTrace& trace = *p_mc_list->multiAxTrace;
     return {trace.head, ncTRACE, trace.save, trace.message, trace.message.shown, locks.parameterTrace};

@@ -78,7 +78,8 @@ void run_trace_command(Block& record, uint16_t fb_id, OnEdge on_edge, uint16_t (
             block.ErrorRecord = {};
             block.CommandLatch = block.Command;
             block.ConfigurationLatch = block.Configuration;
-            const uint16_t error = trace_is_available(fb_id) ? take_inputs(block) : error::initialization_failed;
+            const uint16_t error =
+                trace_is_available(fb_id) ? take_inputs(block) : error::initialization_failed;
             return error == 0 ? call.go(starting_job) : fail(call, error);
         }
         case starting_job: return call.new_edge() ? call.go(idle_state) : start(call, block);
@@ -208,7 +209,8 @@ Step watch_start_and_save(Call& call, Block& block)
         return Step::wait;
     if (trace.save.done != 0 || trace.save.error != 0)
         return after_saving(call, block.ParTraceLockKey);
-    return block.HasRecorded ? give_up_saving(call, block, ended_without_saving) : start_has_failed(call, block);
+    return block.HasRecorded ? give_up_saving(call, block, ended_without_saving)
+                             : start_has_failed(call, block);
 }
 
 Step watch(Call& call, Block& block)
@@ -251,8 +253,8 @@ Step start(Call& call, Block& block)
     enter_storage(block.ConfigurationLatch, call.fb_id());
     if (!loads(block))
         parameter_trace().config = block.DataLatch.Trace;
-    return after_request(call,
-                         start_trace_job(ncTRACE_CONFIG, block.CommandLatch, block.ParTraceLockKey, call.fb_id()));
+    return after_request(
+        call, start_trace_job(ncTRACE_CONFIG, block.CommandLatch, block.ParTraceLockKey, call.fb_id()));
 }
 
 Step watch(Call& call, Block& block)

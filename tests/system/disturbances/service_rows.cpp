@@ -32,7 +32,8 @@ TEST(Disturbed, AxisParameters)
 {
     constexpr auto goes_on = AfterError::goes_on; // none of them commands the axis
     disturb<MC_KQ_InitAxisPar_typ>({.switched_off = true, .after_error = goes_on});
-    disturb<MC_KQ_InitAxisSubjectPar_typ>({.inputs = {.Subject = axis_subject::basis_move}, .after_error = goes_on});
+    disturb<MC_KQ_InitAxisSubjectPar_typ>(
+        {.inputs = {.Subject = axis_subject::basis_move}, .after_error = goes_on});
     disturb<MC_KQ_SaveAxisPar_typ>({.inputs = {.DataObjectName = "saved"}, .after_error = goes_on});
     disturb<MC_KQ_LoadAxisPar_typ>(
         {.inputs = {.DataObjectName = "saved"}, .after_error = goes_on, .set_up = [](Machine& machine) {

@@ -33,12 +33,16 @@ protected:
     /// Returns the value, or the error as a negative number.
     float read(int16_t parameter, DRX40AXIS_typ* axis = nullptr)
     {
-        MC_ReadParameter_typ block{.Axis = axis ? axis : &this->a, .ParameterNumber = parameter, .Enable = true};
+        MC_ReadParameter_typ block{
+            .Axis = axis ? axis : &this->a, .ParameterNumber = parameter, .Enable = true};
         EXPECT_TRUE(this->call_until([&] { return block.Valid || block.Error; }, block));
         return block.Error ? -block.ErrorID : block.Value;
     }
 
-    int write(int16_t parameter, float value) { return this->execute(MC_WriteParameter_typ{&this->a, parameter, value}); }
+    int write(int16_t parameter, float value)
+    {
+        return this->execute(MC_WriteParameter_typ{&this->a, parameter, value});
+    }
     int init(uint16_t subject) { return this->execute(MC_KQ_InitAxisSubjectPar_typ{&this->a, subject}); }
 
     template <class Value = float>
@@ -57,8 +61,11 @@ protected:
 
     int move_at(float velocity)
     {
-        return this->execute(MC_MoveAdditive_typ{
-            .Axis = &this->a, .Distance = 1, .Velocity = velocity, .Acceleration = 9000, .Deceleration = 9000});
+        return this->execute(MC_MoveAdditive_typ{.Axis = &this->a,
+                                                 .Distance = 1,
+                                                 .Velocity = velocity,
+                                                 .Acceleration = 9000,
+                                                 .Deceleration = 9000});
     }
 
     MC_Power_typ power{.Axis = &this->a, .Enable = true};
@@ -118,20 +125,23 @@ TEST_F(AxisParameters, WrongNumbersAndValuesChangeNothing)
         {number::position_interpolation, 3},    {number::stop_mode, 256}};
     for (const auto& [parameter, value] : invalid) {
         const float before = read(parameter);
-        EXPECT_EQ(write(parameter, value), error::plcopen_parameter_value_invalid) << parameter << " = " << value;
+        EXPECT_EQ(write(parameter, value), error::plcopen_parameter_value_invalid)
+            << parameter << " = " << value;
         EXPECT_EQ(read(parameter), before);
     }
     EXPECT_EQ(write(number::commanded_position, 0), error::parameter_number_invalid);
     EXPECT_EQ(read(number::enable_limit_pos), -error::parameter_number_invalid);
     EXPECT_EQ(read(number::sw_limit_pos, &virtual_a), -error::parameter_number_invalid);
-    EXPECT_EQ(execute(MC_WriteParameter_typ{&virtual_a, number::max_velocity_appl, 1}), error::parameter_number_invalid);
+    EXPECT_EQ(execute(MC_WriteParameter_typ{&virtual_a, number::max_velocity_appl, 1}),
+              error::parameter_number_invalid);
     EXPECT_EQ(execute(MC_WriteParameter_typ{&virtual_a, number::stop_config_mode, 1}),
               error::plcopen_parameter_value_invalid);
 }
 
 TEST_F(AxisParameters, BoolParametersAreOnlyRead)
 {
-    EXPECT_EQ(execute(MC_WriteBoolParameter_typ{&a, number::enable_limit_pos}), error::parameter_number_invalid);
+    EXPECT_EQ(execute(MC_WriteBoolParameter_typ{&a, number::enable_limit_pos}),
+              error::parameter_number_invalid);
     EXPECT_EQ(a.message.fb_errors, 0);
     MC_ReadBoolParameter_typ block{.Axis = &a, .ParameterNumber = number::enable_limit_pos, .Enable = true};
     call(block);
@@ -144,8 +154,12 @@ TEST_F(AxisParameters, BoolParametersAreOnlyRead)
 TEST_F(AxisParameters, EachSubjectRenewsOnlyItsOwnCopiesAndNoMode)
 {
     ASSERT_EQ(write(number::sw_limit_mode, 3), 0);
-    const auto copies = [&] { return std::pair(read(number::max_velocity_appl), read(number::basis_speed_pos)); };
-    const auto change = [&](float limit, float basis) { a.limits.speed_pos = limit, a.basis_move.speed_pos = basis; };
+    const auto copies = [&] {
+        return std::pair(read(number::max_velocity_appl), read(number::basis_speed_pos));
+    };
+    const auto change = [&](float limit, float basis) {
+        a.limits.speed_pos = limit, a.basis_move.speed_pos = basis;
+    };
     change(50'000, 500);
     ASSERT_EQ(init(axis_subject::limits), 0);
     EXPECT_EQ(copies(), std::pair(5000.0F, 1000.0F));
@@ -219,7 +233,8 @@ TEST_F(AxisParameters, WhatIsSavedComesBackWithALoad)
 TEST_F(AxisParametersOnTheBus, TheTorqueIsReadOnceAndKeptByEachInstance)
 {
     constexpr uint16_t torque = parid::torque_limiter_max_acceleration_torque_positive;
-    MC_ReadParameter_typ first{.Axis = &a, .ParameterNumber = number::max_acceleration_torque, .Enable = true};
+    MC_ReadParameter_typ first{
+        .Axis = &a, .ParameterNumber = number::max_acceleration_torque, .Enable = true};
     drive_a.set(torque, 2.5F);
     ASSERT_TRUE(call_until([&] { return first.Valid; }, first));
     drive_a.set(torque, 4.0F);

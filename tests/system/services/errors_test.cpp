@@ -23,7 +23,8 @@ protected:
     {
         enter_error_function* enter_record = nullptr;
         MC_NC_LIST* manager = nullptr;
-        ncalloc(0x8000, 0xFFFF, 0xFFFF, NCALLOC_ENTER_ERROR_RECORD_FN, reinterpret_cast<void**>(&enter_record));
+        ncalloc(0x8000, 0xFFFF, 0xFFFF, NCALLOC_ENTER_ERROR_RECORD_FN,
+                reinterpret_cast<void**>(&enter_record));
         ncalloc(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST, reinterpret_cast<void**>(&manager));
         ASSERT_EQ(enter_record(manager, &axis, &record), 0);
     }
@@ -43,7 +44,10 @@ protected:
         reader.Acknowledge = false;
     }
 
-    ErrorTextConfig into_text() { return {text_format::terminated_lines, 60, sizeof(text), 0, text, BUILT_IN_ERROR_TEXTS}; }
+    ErrorTextConfig into_text()
+    {
+        return {text_format::terminated_lines, 60, sizeof(text), 0, text, BUILT_IN_ERROR_TEXTS};
+    }
 
     char text[240] = {};
 };
@@ -53,7 +57,8 @@ TEST_F(AxisErrors, RecordsAreShownOneByOneWithTheirKind)
     enter_one_of_each_kind();
     MC_KQ_ReadAxisError_typ reader{.Axis = &a, .Enable = true};
     call(reader);
-    EXPECT_EQ(std::tie(reader.FunctionErrorCount, reader.AxisErrorCount, reader.AxisWarningCount), std::tuple(1, 1, 1));
+    EXPECT_EQ(std::tie(reader.FunctionErrorCount, reader.AxisErrorCount, reader.AxisWarningCount),
+              std::tuple(1, 1, 1));
     for (const auto& [number, type] : {std::pair{29208, 2}, {33000, 1}, {1018, 0}}) {
         ASSERT_TRUE(call_until([&] { return reader.ErrorRecordValid; }, reader));
         EXPECT_EQ(reader.ErrorRecord.Number, number);
@@ -164,11 +169,13 @@ TEST_F(AxisErrors, WrongTextInputsAreRefused)
         SCOPED_TRACE(row.name);
         ErrorTextConfig config = {.Columns = 30, .DataLength = row.length, .DataAddress = row.address};
         std::strcpy(config.DataObjectName, row.module);
-        MC_ReadAxisError_typ numbers{.Axis = &a, .DataAddress = row.address, .DataLength = row.length, .Enable = true};
+        MC_ReadAxisError_typ numbers{
+            .Axis = &a, .DataAddress = row.address, .DataLength = row.length, .Enable = true};
         std::strcpy(numbers.DataObjectName, row.module);
         MC_KQ_ReadAxisError_typ records{
             .Axis = &a, .Mode = error_reading::with_text, .Configuration = config, .Enable = true};
-        call_until([&] { return numbers.Error && (records.Error || records.ErrorRecordValid); }, numbers, records);
+        call_until([&] { return numbers.Error && (records.Error || records.ErrorRecordValid); }, numbers,
+                   records);
         EXPECT_EQ(numbers.ErrorID, row.numbers);
         EXPECT_EQ(records.ErrorID, row.records);
         MC_KQ_GetErrorText_typ any_text{config, {.Number = 1018}};
@@ -199,8 +206,10 @@ TEST_F(AxisErrors, AnyErrorIdBecomesATextThatShowsWithDoneAlsoAfterAPulse)
 TEST_F(AxisErrors, TheNetworkHasAListOfItsOwn)
 {
     EXPECT_EQ(execute(MC_KQ_GetErrorText_typ{}), error::data_address_invalid);
-    MC_KQ_ReadAxisError_typ reader{
-        .Axis = drive_network_axis(), .Mode = error_reading::with_text, .Configuration = into_text(), .Enable = true};
+    MC_KQ_ReadAxisError_typ reader{.Axis = drive_network_axis(),
+                                   .Mode = error_reading::with_text,
+                                   .Configuration = into_text(),
+                                   .Enable = true};
     MC_KQ_AxisErrorCollector_typ all{.Axis = drive_network_axis(), .Enable = true};
     ASSERT_TRUE(call_until([&] { return reader.ErrorRecordValid; }, reader, all));
     EXPECT_STREQ(text, "The specified data address is invalid");
@@ -238,7 +247,8 @@ TEST_F(AxisErrorsOnTheBus, ALostDriveIsReportedAndDoesNotEndTheReaders)
     reader.Enable = true;
     call(reader, all);
     drive_a.power_off();
-    ASSERT_TRUE(call_until([&] { return all.ErrorStop && reader.Valid && reader.AxisErrorID != 0; }, reader, all));
+    ASSERT_TRUE(
+        call_until([&] { return all.ErrorStop && reader.Valid && reader.AxisErrorID != 0; }, reader, all));
     EXPECT_TRUE(all.AxisError);
     EXPECT_STRNE(text, "");
 }

@@ -18,8 +18,9 @@ class TraceBlocks : public transfers::EmulatedDrives
 protected:
     MC_KQ_ParTrace_typ par_trace(uint16_t command, float seconds = 0.05F)
     {
-        return {command,
-                {to_file, {.tracing_time = seconds, .sampling_time = 0.001F, .channel = {{&a.head, position}}}}};
+        return {
+            command,
+            {to_file, {.tracing_time = seconds, .sampling_time = 0.001F, .channel = {{&a.head, position}}}}};
     }
 
     bool has_file(const std::string& name) { return std::ranges::count(plc.files().names(), name) != 0; }
@@ -27,7 +28,8 @@ protected:
     template <class... Blocks>
     bool until_it_records(Blocks&... blocks)
     {
-        return call_until([&] { return status.TraceStatus > 1 && status.TraceStatus < 20; }, status, blocks...);
+        return call_until([&] { return status.TraceStatus > 1 && status.TraceStatus < 20; }, status,
+                          blocks...);
     }
 
     static constexpr uint16_t position = parid::position_controller_set_position;
@@ -55,7 +57,8 @@ TEST_F(TraceBlocks, TheNetworkTraceIsSwitchedAndEmptied)
 TEST_F(TraceBlocks, SavesThatBeginTogetherEachGetTheirOwnAnswer)
 {
     MC_KQ_NetTrace_typ wrong{net_trace_command::save, {"wrong", 3}};
-    MC_KQ_NetTrace_typ right{net_trace_command::save, {"0123456789012345678901234567890AB", storage_kind::file, 0, "USER"}};
+    MC_KQ_NetTrace_typ right{net_trace_command::save,
+                             {"0123456789012345678901234567890AB", storage_kind::file, 0, "USER"}};
     wrong.Execute = right.Execute = true;
     ASSERT_TRUE(call_until([&] { return wrong.Error && right.Done; }, right, wrong));
     EXPECT_EQ(wrong.ErrorID, error::see_error_record);
@@ -99,7 +102,7 @@ TEST_F(TraceBlocks, ARefusedStartTellsWhy)
 
 TEST_F(TraceBlocks, AFailedSaveAtTheEndShowsItsOwnReasonBehindThatOfAnotherBlock)
 {
-    auto trace = par_trace(par_trace_command::start_and_save, 0.5F);
+    auto trace = par_trace(par_trace_command::start_and_save, 1);
     std::strcpy(trace.Configuration.Save.DeviceName, "NOWHERE");
     trace.Execute = true;
     ASSERT_TRUE(until_it_records(trace));
