@@ -34,10 +34,8 @@ struct AxisEndlessPosition
     EndlessPosition_typ* endlessRecordAddress;
     uint8_t endlessRecordValid;
     uint8_t rangeBeyondDint; ///< the range in drive units does not fit a DINT
-    uint8_t
-        cyclicAbsolute; ///< a cyclic position outside the period was given: positions are absolute from then on
-    uint8_t homedByFb; ///< `MC_Home` finished a homing
-    int32_t rangeInt;  ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
+    uint8_t homedByFb;       ///< `MC_Home` finished a homing
+    int32_t rangeInt;        ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
     uint32_t rangeFrac;
     int32_t periodStepInt; ///< the range modulo the axis's period
     uint32_t periodStepFrac;

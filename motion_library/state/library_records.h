@@ -11,6 +11,7 @@
 #include "state/cam_switch_sharing.h"
 #include "state/cam_tables.h"
 #include "state/cyclic_data_area.h"
+#include "state/cyclic_set_values.h"
 #include "state/drive_block_pool.h"
 #include "state/endless_records.h"
 #include "state/network_channels.h"
@@ -223,6 +224,7 @@ struct McObj
         NetCouplingRequest coupling;
         nc_broadcast_req broadcast;
     } networkRequest;
+    SetValuePlace setValuePlace;
 
     char errorTextModule[12];
     KeyedLock setupLock; ///< held while the drive sets itself up: no list is sent meanwhile
@@ -240,11 +242,12 @@ struct SavedSpeedController
 struct TriggerSlot
 {
     uint16_t latchIndex;
-    uint8_t owner; ///< 255 = free
+    uint8_t owner; ///< id of a touch probe in the pool of drive blocks, or `free_trigger_slot`
     uint8_t reserved;
 };
 
 inline constexpr int trigger_slots = 8;
+inline constexpr uint8_t free_trigger_slot = 255;
 
 /// Stages of `McMod::setupState`.
 enum SetupState : uint16_t

@@ -98,6 +98,7 @@ public:
             limits.lag_warning = limits.lag_stop = 1e9F;
             limits.sw_end_pos = INT32_MAX;
             limits.sw_end_neg = INT32_MIN;
+            std::ranges::fill(axis.digital_inputs.setting, input_setting::force_allowed);
         };
         const std::string period =
             "PLCopen_ModPos=\"" + std::to_string(setup.period) + "," + std::to_string(setup.units) + "\"";

@@ -22,15 +22,21 @@ struct ReceiveParameters
 {
     uint16_t configuration;
     uint16_t interpolation;
-    uint16_t value; ///< what the channel has received
+    uint16_t value;  ///< what the channel has received
+    uint16_t status; ///< 0 = values arrive
 };
 
 inline constexpr ReceiveParameters receive_parameters[receive_channels] = {
-    {parid::receive_config_master1, parid::interpolation_mode_master1, parid::received_position_master1},
-    {parid::receive_config_master2, parid::interpolation_mode_master2, parid::received_position_master2},
-    {parid::receive_config_master3, parid::interpolation_mode_master3, parid::received_position_master3},
-    {parid::receive_config_master4, parid::interpolation_mode_master4, parid::received_position_master4},
-    {parid::receive_config_master5, parid::interpolation_mode_master5, parid::received_position_master5},
+    {parid::receive_config_master1, parid::interpolation_mode_master1, parid::received_position_master1,
+     parid::coupling_error_status1},
+    {parid::receive_config_master2, parid::interpolation_mode_master2, parid::received_position_master2,
+     parid::coupling_error_status2},
+    {parid::receive_config_master3, parid::interpolation_mode_master3, parid::received_position_master3,
+     parid::coupling_error_status3},
+    {parid::receive_config_master4, parid::interpolation_mode_master4, parid::received_position_master4,
+     parid::coupling_error_status4},
+    {parid::receive_config_master5, parid::interpolation_mode_master5, parid::received_position_master5,
+     parid::coupling_error_status5},
 };
 
 /// Returns whether a request that names the channel may set it to another value.

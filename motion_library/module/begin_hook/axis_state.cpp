@@ -1,5 +1,6 @@
 #include "frame/hand_over.h"
 #include "module/begin_hook/begin_hook.h"
+#include "single_axis/event_moves/event_start.h"
 #include "state/library_records.h"
 
 #include "actions.h"
@@ -55,12 +56,6 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
     case ncHALT: return state_discrete_by_drive;
     default: return std::nullopt;
     }
-}
-
-bool is_event_move(uint16_t fb_id)
-{
-    return fb_id == fb_id::MC_KQ_EventMoveAbsolute || fb_id == fb_id::MC_KQ_EventMoveAdditive ||
-           fb_id == fb_id::MC_KQ_EventMoveVelocity;
 }
 
 /// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
@@ -119,7 +114,7 @@ void setAxisState(McObj& object)
             state = state_homing;
         break;
     case movement::other_cause:
-        if (!is_event_move(object.cmdFbId))
+        if (!event_move_commands(object))
             state = state_other;
         break;
     default: break;

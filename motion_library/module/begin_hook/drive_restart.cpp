@@ -11,8 +11,6 @@ namespace motion_library
 namespace
 {
 
-constexpr uint8_t free_trigger_slot = 255;
-
 void free_stop_record(nc_axis_record& record)
 {
     record.stop_mode = stop_mode::configuration;

@@ -259,10 +259,8 @@ Step wait_for_target(Move& move)
 bool velocity_reached(const Move& move)
 {
     const float velocity = move.block.DriveVelocity;
-    const float band = std::max(0.5F, velocity * 4.76e-7F);
     const bool negative = move.block.EffectiveDirection == move_direction::negative;
-    const float actual = negative ? -move.axis().status.speed : move.axis().status.speed;
-    return actual >= velocity - band && actual <= velocity + band;
+    return runs_at(move.axis().status.speed, negative ? -velocity : velocity);
 }
 
 /// The drive stands still: the axis is free again.

@@ -14,12 +14,9 @@ namespace motion_library
 namespace
 {
 
-/// Both of the last speed and the actual one: an axis that has just turned round keeps its old direction.
 bool moves_negative(const Move& move)
 {
-    if (move.block.Direction == move_direction::current)
-        return move.object().lastSpeed < 0 && move.axis().status.speed < 0;
-    return move.block.Direction == move_direction::negative;
+    return direction_of_speed(move.axis(), move.block.Direction) == move_direction::negative;
 }
 
 /// A void shadow may stand for any value.
@@ -125,11 +122,7 @@ bool add_distance_start(ParameterList& list, Move& move)
 {
     const McObj& object = move.object();
     BasisMoveBlock& block = move.block;
-    const bool behind_target =
-        object.axisState == state_discrete_motion || object.axisState == state_discrete_update_error;
-    const PeriodicPosition from = behind_target
-                                      ? PeriodicPosition{object.commandedOffset, object.commandedPos}
-                                      : position_of(object.modulo);
+    const PeriodicPosition from = start_of_distance(object);
     const int32_t start = from.base + from.inside; // wraps, and so does the target
     if (!is_reachable(object, start, block.DriveDistance))
         return false;

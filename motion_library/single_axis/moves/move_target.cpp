@@ -7,6 +7,7 @@
 #include "moves.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace motion_library
@@ -65,6 +66,20 @@ PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t 
     PeriodicPosition target = split_position(int64_t{from.inside} + distance, period);
     target.base += from.base;
     return target;
+}
+
+PeriodicPosition start_of_distance(const McObj& object)
+{
+    const bool behind_target =
+        object.axisState == state_discrete_motion || object.axisState == state_discrete_update_error;
+    return behind_target ? PeriodicPosition{object.commandedOffset, object.commandedPos}
+                         : position_of(object.modulo);
+}
+
+bool runs_at(float actual, float speed)
+{
+    const float band = std::max(0.5F, std::abs(speed) * 4.76e-7F);
+    return actual >= speed - band && actual <= speed + band;
 }
 
 } // namespace motion_library

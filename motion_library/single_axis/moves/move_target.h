@@ -1,4 +1,4 @@
-/// Where a movement on a periodic axis ends.
+/// Where a movement ends, also on a periodic axis, and when it has reached its speed.
 #pragma once
 
 #include "state/periodic_position.h"
@@ -24,5 +24,11 @@ bool is_reachable(const McObj&, int32_t from, int64_t way);
 
 /// A distance further.
 PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t period);
+
+/// Returns the position from which a distance counts: the target of a movement to a position, else where the axis is.
+PeriodicPosition start_of_distance(const McObj&);
+
+/// Returns whether an axis runs at a speed, as nearly as the drive can tell. Both are in drive units and have a sign.
+bool runs_at(float actual, float speed);
 
 } // namespace motion_library

@@ -2,6 +2,8 @@
 
 #include "frame/parameter_list.h"
 
+#include "moves.h"
+
 #include <bit>
 
 namespace motion_library
@@ -10,6 +12,14 @@ namespace motion_library
 StartValue start_speed(float speed, uint8_t mode)
 {
     return {.value = std::bit_cast<int32_t>(speed), .mode = mode};
+}
+
+uint8_t direction_of_speed(const DRX40AXIS_typ& axis, uint8_t direction)
+{
+    const bool negative = direction == move_direction::current
+                              ? object_of(&axis).lastSpeed < 0 && axis.status.speed < 0
+                              : direction == move_direction::negative;
+    return negative ? move_direction::negative : move_direction::positive;
 }
 
 void add_speeds_to_target(ParameterList& list, McObj& object, const MovementValues& values)

@@ -119,7 +119,7 @@ private:
         master_move_.Axis = master_;
         plc_.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
         plc_.start();
-        plc_.program(2, [this] { program(); });
+        plc_.program(conditions_.task_class, [this] { program(); });
     }
 
     /// Other blocks come first, so that they can act between two calls of the one under test.
@@ -137,7 +137,7 @@ private:
     }
 
     Machine machine() { return {plc_, *axis_, *master_, drive_}; }
-    void next_call() { plc_.cycles(1, 2); }
+    void next_call() { plc_.cycles(1, conditions_.task_class); }
     bool moves() const { return axis_->movement.subject != movement::none; }
 
     template <class Condition>

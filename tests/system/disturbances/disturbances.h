@@ -78,6 +78,7 @@ struct Conditions
     bool may_fail;
     bool fresh_drive;
     std::function<void(Machine&)> set_up;
+    int task_class;
 };
 
 template <class Block>
@@ -101,6 +102,7 @@ struct Row
     std::function<void(Block&, int call)> each_call = {};
     /// Changes an input that must not change while the block works; with false, changes it back.
     std::function<void(Block&, bool changed)> change_input = {};
+    int task_class = 2; ///< in which the block and its rivals are called
 };
 
 /// A block as the trials see it.
@@ -170,7 +172,7 @@ void disturb(const Row<Block>& row)
 {
     Block block = {};
     run_trials({row.drives, row.axis, row.master, row.switched_off, row.moving, row.after_error, row.may_fail,
-                row.fresh_drive, row.set_up},
+                row.fresh_drive, row.set_up, row.task_class},
                [&] {
                    block = row.inputs;
                    return subject_of(block, row);

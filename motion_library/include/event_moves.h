@@ -1,0 +1,178 @@
+/// Movements that the drive starts by itself, in the cycle in which one of its values has an edge.
+///
+/// The axis needs what a move needs. `Execute` arms the event, also while the axis moves; it stays armed when `Execute`
+/// falls, until another block takes the axis. A new edge arms it anew. Before an error shows, the event is disarmed and the
+/// axis halted. A speed or ramp of 0 stands for a limit only on an axis that is set to a set of limits.
+///
+/// In the repeating modes the block stays `Busy`, and `Done` stands beside it from the end of each movement to the start
+/// of the next. A movement that the event starts before the axis has stood once gives no `Done` in these modes.
+#pragma once
+
+#include "motion_block.h"
+#include "moves.h"
+
+/// The event: a value of the drive changes between 0 and more than 0.
+struct EventInput_typ
+{
+    uint16_t SourceParID;
+    uint8_t Edge; ///< `trigger_edge`
+    uint8_t reserved;
+};
+static_assert(sizeof(EventInput_typ) == 4);
+
+/// `Mode` of the event moves.
+namespace event_move_mode
+{
+inline constexpr uint16_t once = 1;
+inline constexpr uint16_t after_each_movement = 2; ///< events during the movement are ignored
+inline constexpr uint16_t always = 3;              ///< every event starts a movement
+} // namespace event_move_mode
+
+/// Moves to a position at the event. On a periodic axis that lies inside the period, unless `Direction` is
+/// `beyond_period`; the value of `PositionParID` is always a position of the drive.
+struct MC_KQ_EventMoveAbsolute_typ
+{
+    static constexpr auto exported_name = "MC_KQ_EventMoveAbsolute";
+
+    DRX40AXIS_typ* Axis;       ///< in
+    EventInput_typ EventInput; ///< in
+    float Position;            ///< in
+    float Velocity;            ///< in
+    float Acceleration;        ///< in
+    float Deceleration;        ///< in
+    uint8_t Direction;         ///< in, `move_direction` without `with_automat`; only for a periodic axis
+    uint16_t Mode;             ///< in, `event_move_mode`
+    uint16_t
+        PositionParID; ///< in: parameter of the drive that gives the target instead, in drive units; 0 = none
+    uint16_t ErrorID;  ///< out
+    DRX40AXIS_typ* AxisLatch;
+    EventInput_typ EventInputLatch;
+    int32_t DriveTarget;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint16_t ModeLatch;
+    uint16_t TargetParIDLatch;
+    uint16_t ErrorNumber;
+    uint8_t DirectionLatch;
+    uint8_t reserved_63[9];
+    uint16_t StatusOffset;
+    uint8_t reserved_74;
+    uint8_t CyclicMark;
+    uint8_t State;
+    uint8_t CyclicLockKey;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t reserved_80;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Active;         ///< out: the drive waits for the event
+    uint8_t ExecuteLatch;
+    uint16_t DeferredError;
+    bool StatusIsNew; ///< the cyclic status is younger than the arming
+    bool MovementSeen;
+    uint8_t reserved_92[4];
+};
+MOTION_BLOCK(MC_KQ_EventMoveAbsolute);
+
+/// Moves by a distance at the event. In the mode `once` and without `DistanceParID`, the distance counts from where the axis
+/// is when the event is armed, or from the target of its movement; else from where it is at the event.
+struct MC_KQ_EventMoveAdditive_typ
+{
+    static constexpr auto exported_name = "MC_KQ_EventMoveAdditive";
+
+    DRX40AXIS_typ* Axis;       ///< in
+    EventInput_typ EventInput; ///< in
+    float Distance;            ///< in
+    float Velocity;            ///< in
+    float Acceleration;        ///< in
+    float Deceleration;        ///< in
+    uint16_t Mode;             ///< in, `event_move_mode`
+    uint16_t
+        DistanceParID; ///< in: parameter of the drive that gives the distance instead, in drive units; 0 = none
+    uint16_t ErrorID; ///< out
+    DRX40AXIS_typ* AxisLatch;
+    EventInput_typ EventInputLatch;
+    int32_t DriveDistance;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint16_t ModeLatch;
+    uint16_t TargetParIDLatch;
+    uint16_t ErrorNumber;
+    int32_t PeriodBase;
+    int32_t TargetInside;
+    uint8_t reserved_72[4];
+    uint16_t StatusOffset;
+    uint8_t reserved_78;
+    uint8_t CyclicMark;
+    uint8_t State;
+    uint8_t CyclicLockKey;
+    uint8_t ListLockKey;
+    uint8_t Token;
+    uint8_t reserved_84;
+    bool Execute;        ///< in
+    bool Done;           ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Active;         ///< out: the drive waits for the event
+    uint8_t ExecuteLatch;
+    uint16_t DeferredError;
+    bool StatusIsNew; ///< the cyclic status is younger than the arming
+    bool MovementSeen;
+    uint8_t reserved_96[4];
+};
+MOTION_BLOCK(MC_KQ_EventMoveAdditive);
+
+/// Runs at a speed from the event on. The block stays `Busy` until another one takes the axis. `InVelocity` compares with
+/// the speed itself, so it never comes with an override other than 100 %.
+struct MC_KQ_EventMoveVelocity_typ
+{
+    static constexpr auto exported_name = "MC_KQ_EventMoveVelocity";
+
+    DRX40AXIS_typ* Axis;       ///< in
+    EventInput_typ EventInput; ///< in
+    float Velocity;            ///< in, not negative
+    float Acceleration;        ///< in
+    float Deceleration;        ///< in
+    uint8_t Direction;         ///< in, `move_direction`: positive, negative or current
+    uint16_t Mode;             ///< in, `event_move_mode`: once or always
+    uint16_t
+        VelocityParID; ///< in: REAL parameter of the drive that gives the speed instead, in drive units; 0 = none
+    uint16_t ErrorID; ///< out
+    DRX40AXIS_typ* AxisLatch;
+    EventInput_typ EventInputLatch;
+    float DriveVelocity;
+    float DriveAcceleration;
+    float DriveDeceleration;
+    uint8_t DirectionLatch;
+    uint8_t CyclicLockKey;
+    uint8_t ListLockKey;
+    uint16_t ModeLatch;
+    uint16_t TargetParIDLatch;
+    uint16_t ErrorNumber;
+    uint8_t reserved_58[4];
+    uint16_t StatusOffset;
+    uint8_t reserved_64[2];
+    uint16_t SpeedOffset;
+    uint8_t reserved_68;
+    uint8_t CyclicMark;
+    uint8_t State;
+    uint8_t Token;
+    bool Execute;        ///< in
+    bool InVelocity;     ///< out
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool Active;         ///< out: the drive waits for the event
+    uint8_t ExecuteLatch;
+    uint16_t DeferredError;
+    bool StatusIsNew; ///< the cyclic status is younger than the arming
+    bool MovementSeen;
+    uint8_t reserved_84[3];
+};
+MOTION_BLOCK(MC_KQ_EventMoveVelocity);

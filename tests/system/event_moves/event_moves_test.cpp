@@ -1,0 +1,249 @@
+// The event moves on an emulated axis, with its trigger inputs as the events.
+
+#include "triggered_axes.h"
+
+#include "event_moves.h"
+#include "parameter_ids.h"
+
+namespace event_moves_test
+{
+
+constexpr EventInput_typ rising = {.SourceParID = parid::digital_inputs_status_trigger1};
+constexpr EventInput_typ falling = {.SourceParID = parid::digital_inputs_status_trigger1,
+                                    .Edge = trigger_edge::falling};
+
+struct Armed : TriggeredMachine
+{
+    using TriggeredMachine::TriggeredMachine;
+
+    /// Gives the block an input for the axis, a speed, ramps and a program.
+    template <class Block>
+    void add(Block& block, DRX40AXIS_typ* on = nullptr)
+    {
+        block.Axis = on != nullptr ? on : axis.axis;
+        block.Velocity = 5000;
+        block.Acceleration = block.Deceleration = 100'000;
+        use(block);
+    }
+
+    template <class Block>
+    void arm(Block& block)
+    {
+        raise(block.Execute);
+        ASSERT_TRUE(until([&] { return block.Active || !block.Busy; }) && block.Active)
+            << "error " << block.ErrorID;
+        plc.cycles(10);
+    }
+
+    template <class Block>
+    bool done(const Block& block)
+    {
+        return until([&] { return block.Done || !block.Busy; }, std::chrono::seconds(3)) && block.Done;
+    }
+};
+
+TEST(EventMoves, AxisWaitsForTheEventAndThenMovesToItsTarget)
+{
+    Armed machine;
+    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    machine.add(block);
+    machine.arm(block);
+    block.Execute = false;
+    machine.plc.cycles(50);
+    EXPECT_TRUE(block.Active && block.Busy);
+    EXPECT_EQ(machine.axis.position(), 0);
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::discrete_motion);
+
+    machine.pulse_trigger();
+    EXPECT_TRUE(block.Busy && !block.Active);
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.axis.position(), 500);
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+
+    machine.run_at(machine.axis, -1000);
+    machine.arm(block);
+    EXPECT_NEAR(machine.axis.speed(), -1000, 0.1);
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.axis.position(), 500);
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+}
+
+TEST(EventMoves, OnlyTheNextEdgeOfTheChosenKindCounts)
+{
+    Armed machine;
+    MC_KQ_EventMoveAdditive_typ block{.EventInput = rising, .Distance = 10, .Mode = event_move_mode::once};
+    machine.add(block, machine.master);
+    machine.set_trigger(1, true);
+    machine.arm(block);
+    machine.set_trigger(1, false);
+    EXPECT_TRUE(block.Active);
+    machine.set_trigger(1, true);
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+
+    block.EventInput = falling;
+    machine.arm(block);
+    EXPECT_EQ(machine.master.position(), 10);
+    machine.set_trigger(1, false);
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.master.position(), 20);
+}
+
+TEST(EventMoves, RepeatingModesShowDoneAfterEachMovement)
+{
+    const struct
+    {
+        uint16_t mode;
+        bool active_while_moving;
+        int way_after_two_quick_events;
+    } cases[] = {{event_move_mode::after_each_movement, false, 600}, {event_move_mode::always, true, 1200}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.mode);
+        Armed machine;
+        MC_KQ_EventMoveAdditive_typ block{.EventInput = rising, .Distance = 600, .Mode = row.mode};
+        machine.add(block);
+        machine.arm(block);
+        for (int round = 1; round <= 2; ++round) {
+            machine.pulse_trigger();
+            EXPECT_FALSE(block.Done);
+            EXPECT_EQ(block.Active, row.active_while_moving);
+            machine.pulse_trigger();
+            ASSERT_TRUE(machine.done(block));
+            EXPECT_TRUE(block.Busy && block.Active);
+            EXPECT_EQ(machine.axis.position(), round * row.way_after_two_quick_events);
+        }
+    }
+}
+
+TEST(EventMoves, TargetsOnAPeriodicAxisAndFromParameters)
+{
+    Armed machine({.period = 360});
+    machine.write(parid::function_block_create, drive_variable::whole);
+    machine.write(drive_variable::whole, 400);
+    MC_KQ_EventMoveAbsolute_typ absolute{.EventInput = rising,
+                                         .Position = 300,
+                                         .Direction = move_direction::negative,
+                                         .Mode = event_move_mode::once};
+    MC_KQ_EventMoveAdditive_typ additive{
+        .EventInput = rising, .Distance = 500, .Mode = event_move_mode::once};
+    machine.add(absolute);
+    machine.add(additive);
+    const auto end_of = [&](auto& block) {
+        machine.arm(block);
+        machine.pulse_trigger();
+        EXPECT_TRUE(machine.done(block)) << block.ErrorID;
+        return machine.axis.position();
+    };
+    EXPECT_EQ(end_of(absolute), -60);
+    EXPECT_EQ(end_of(additive), 440);
+    additive.DistanceParID = drive_variable::whole;
+    EXPECT_EQ(end_of(additive), 840);
+    absolute.PositionParID = drive_variable::whole;
+    EXPECT_EQ(end_of(absolute), 400);
+}
+
+TEST(EventMoves, AxisRunsAtItsSpeedFromTheEventOn)
+{
+    Armed machine;
+    machine.write(parid::function_block_create, drive_variable::whole);
+    machine.write(drive_variable::real, 9000.0F);
+    MC_KQ_EventMoveVelocity_typ block{
+        .EventInput = rising, .Direction = move_direction::negative, .Mode = event_move_mode::once};
+    machine.add(block);
+    machine.arm(block);
+    EXPECT_FALSE(block.InVelocity);
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.until([&] { return block.InVelocity; }));
+    EXPECT_NEAR(machine.axis.speed(), -5000, 0.5);
+
+    block.VelocityParID = drive_variable::real;
+    block.Direction = move_direction::positive;
+    block.Mode = event_move_mode::always;
+    machine.arm(block);
+    EXPECT_FALSE(block.InVelocity);
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.until([&] { return block.InVelocity; }));
+    EXPECT_TRUE(block.Active);
+    EXPECT_NEAR(machine.axis.speed(), 9000, 0.5);
+
+    // The next move sends its speed, although the block has sent the same one.
+    machine.stop(machine.axis);
+    machine.axis.longest_step = 0;
+    machine.move_to(machine.axis, static_cast<float>(machine.axis.position() + 3000), 5000);
+    EXPECT_LE(machine.axis.longest_step, 6);
+}
+
+TEST(EventMoves, NoEventStaysArmedBehindItsBlock)
+{
+    using Block = MC_KQ_EventMoveAbsolute_typ;
+    Armed machine;
+    Block block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    Block other{.EventInput = {.SourceParID = parid::digital_inputs_status_trigger2},
+                .Mode = event_move_mode::once};
+    MC_Halt_typ halt{.Axis = machine.axis};
+    machine.add(block);
+    machine.add(other);
+    machine.use(halt);
+    const Block inputs = block;
+    const struct
+    {
+        const char* name;
+        std::function<void()> happens;
+        int error; ///< 0 = aborted
+    } cases[] = {
+        {"move", [&] { machine.move_to(machine.axis, 0); }, 0},
+        {"halt", [&] { machine.pulse(halt.Execute); }, 0},
+        {"stop", [&] { machine.stop(machine.axis); }, 0},
+        {"another event", [&] { machine.arm(other); }, 0},
+        {"axis changed", [&] { block.Axis = machine.master; }, 29208},
+        {"new edge refused", [&] { block.Mode = 4, machine.raise(block.Execute); }, 29217},
+        {"another event that the drive refuses",
+         [&] { other.EventInput.SourceParID = 0x7FFF, machine.raise(other.Execute); }, 0},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        block.Axis = inputs.Axis;
+        block.Mode = inputs.Mode;
+        machine.arm(block);
+        row.happens();
+        ASSERT_TRUE(machine.until([&] { return !block.Busy; }));
+        EXPECT_EQ(block.ErrorID, row.error);
+        EXPECT_EQ(block.CommandAborted, row.error == 0);
+        machine.pulse_trigger();
+        EXPECT_EQ(machine.axis.position(), 0);
+    }
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+}
+
+TEST(EventMoves, StartThatTheDriveRefusesIsAnError)
+{
+    Armed machine;
+    machine.move_to(machine.axis, 10);
+    machine.write(parid::software_end_positive, 100);
+    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    machine.add(block);
+    machine.arm(block);
+    machine.pulse_trigger();
+    EXPECT_FALSE(machine.done(block));
+    EXPECT_EQ(block.ErrorID, 29215);
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::error_stop);
+}
+
+TEST(EventMoves, ArmsAnewAfterARestartOfTheDrive)
+{
+    Armed machine;
+    MC_KQ_EventMoveAbsolute_typ block{
+        .EventInput = {.SourceParID = drive_variable::whole}, .Position = 50, .Mode = event_move_mode::once};
+    machine.add(block);
+    machine.write(parid::function_block_create, drive_variable::whole);
+    machine.arm(block);
+    machine.restart_slave_drive();
+    EXPECT_EQ(block.ErrorID, 29265);
+    machine.write(parid::function_block_create, drive_variable::whole);
+    machine.arm(block);
+    machine.write(drive_variable::whole, 1);
+    ASSERT_TRUE(machine.done(block));
+    EXPECT_EQ(machine.axis.position(), 50);
+}
+
+} // namespace event_moves_test
