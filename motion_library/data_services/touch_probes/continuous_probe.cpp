@@ -5,6 +5,7 @@
 
 #include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
+#include "frame/drive_block_modes.h"
 #include "frame/read_list.h"
 #include "frame/service_request.h"
 #include "frame/unit_conversion.h"
@@ -53,14 +54,13 @@ constexpr uint16_t latch_off = 0;
 constexpr uint16_t latch_mode_bits = 0x3FFF;
 constexpr int32_t farthest_from_base = 0x3FFFFFFF;
 
-constexpr uint16_t pack_inputs = 4;
 constexpr Wire counter_word[] = {{dfx::bit::operand_a1, 0xFF},
                                  {dfx::bit::operand_a2, 0xFF},
                                  {dfx::bit::operand_b1, 0},
                                  {dfx::bit::operand_b2, 8},
                                  {dfx::bit::parid_input1, dfx::latch::error_counter},
                                  {dfx::bit::parid_input2, dfx::latch::status_counter},
-                                 {dfx::bit::mode, pack_inputs}};
+                                 {dfx::bit::mode, wiring::pack_inputs}};
 constexpr DriveBlockRow counted_latch[] = {{DriveBlockKind::latch}, {DriveBlockKind::bit, 1, counter_word}};
 
 bool has_flag(const Marks& block, uint16_t flag) { return (block.FlagsLatch & flag) != 0; }

@@ -3,11 +3,13 @@
 #include "cyclic_moves.h"
 
 #include "frame/axis_request.h"
+#include "frame/drive_block_modes.h"
 #include "frame/network_channels/receive_channels.h"
 #include "frame/service_request.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/cyclic_moves/set_value_channel.h"
 #include "single_axis/event_moves/event_start.h"
+#include "single_axis/motor.h"
 #include "single_axis/moves/movement_entries.h"
 #include "single_axis/moves/own_halt.h"
 #include "single_axis/power_and_status/override.h"
@@ -205,7 +207,7 @@ bool latch_inputs(Block& block, const DRX40AXIS_typ& axis)
     block.SetValueParIDLatch = block.SetValueParID;
     block.DriveAcceleration = to_drive_speed(position, block.Acceleration);
     block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
-    bool valid = std::isfinite(block.DriveAcceleration) && std::isfinite(block.DriveDeceleration);
+    bool valid = all_finite(block.DriveAcceleration, block.DriveDeceleration);
     if constexpr (FollowsPosition<Block>) {
         block.cyclicAbsolute = false;
         block.DriveVelocity = to_drive_speed(position, block.Velocity);
@@ -348,8 +350,7 @@ Step configure(BlockCall<Block>& call, Block& block)
             return booking.error != 0 ? call.fail(booking.error) : Step::wait;
         const uint16_t additive = options_of(block).additive;
         blocks.create_all(list);
-        blocks.set(list, dfx::arith::parid_input2,
-                   additive != 0 ? additive : parid::function_block_constant_zero);
+        blocks.set(list, dfx::arith::parid_input2, additive != 0 ? additive : wiring::zero);
     }
     const McObj& object = call.object();
     if (uses_channel(block))

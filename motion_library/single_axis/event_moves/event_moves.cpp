@@ -7,14 +7,14 @@
 #include "frame/cyclic_data/values.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/event_moves/event_start.h"
+#include "single_axis/motor.h"
 #include "single_axis/moves/move_target.h"
 #include "single_axis/moves/movement_entries.h"
 #include "single_axis/moves/own_halt.h"
 
 #include "function_block_ids.h"
 
-#include <algorithm>
-#include <cmath>
+#include <optional>
 
 namespace motion_library
 {
@@ -170,8 +170,7 @@ uint16_t take_inputs(Block& block, const ModuloRecord& position)
     block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
     const bool valid = block.EventInput.Edge <= trigger_edge::falling &&
                        block.Mode >= event_move_mode::once && block.Mode <= event_move_mode::always &&
-                       std::isfinite(block.DriveVelocity) && std::isfinite(block.DriveAcceleration) &&
-                       std::isfinite(block.DriveDeceleration);
+                       all_finite(block.DriveVelocity, block.DriveAcceleration, block.DriveDeceleration);
     return valid ? 0 : error::input_parameter_invalid;
 }
 
