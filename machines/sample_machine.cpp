@@ -1,26 +1,24 @@
 /// A machine with one emulated axis that is switched on, homed, moved, jogged, stopped and reset, in real time until
-/// Ctrl-C.
+/// Ctrl-C. Once in each round it is sent too far, and shows the error with its number and its text.
 /// Display clients find the axis as the object "gAxis1" on TCP port 4213.
 /// It is written as a machine builder would write it; only the emulated drive and the clock are ours.
 
 #include "axis_object.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
+#include "machine_run.h"
 #include "motion_blocks.h"
 
 #include <cmath>
-#include <csignal>
 #include <cstdio>
 #include <functional>
-#include <unistd.h>
+#include <utility>
 #include <vector>
 
 using namespace bench;
 
 namespace
 {
-
-volatile std::sig_atomic_t stop_requested = 0;
 
 /// Goes through the same steps for as long as the machine runs: each shows another function block at work.
 class Shuttle
@@ -40,6 +38,8 @@ public:
         plc.call(jog_);
         plc.call(stop_);
         plc.call(reset_);
+        axis_.message.format = text_format::terminated_lines;
+        plc.call(error_);
     }
 
     /// Holds from the next movement on. False = not possible.
@@ -60,6 +60,19 @@ public:
         if (!home_.Done)
             return "homing";
         return steps_[step_].activity;
+    }
+
+    void print_status()
+    {
+        std::printf("position %6d   speed %7.0f   %s", int(axis_.status.position), double(axis_.status.speed),
+                    activity());
+        if (!error_.Valid || std::exchange(error_shown_, error_.AxisErrorID) == error_.AxisErrorID ||
+            error_shown_ == 0)
+            return;
+        std::printf("\nerror %u:\n", error_shown_);
+        for (const auto& line : error_text_)
+            if (line[0] != '\0')
+                std::printf("    %s\n", line);
     }
 
 private:
@@ -111,6 +124,13 @@ private:
         .Axis = &axis_, .Velocity = 500, .Acceleration = 4000, .Deceleration = 4000, .Enable = true};
     MC_Stop_typ stop_{.Axis = &axis_, .Deceleration = 8000};
     MC_Reset_typ reset_{.Axis = &axis_};
+    uint16_t error_shown_ = 0;
+    char error_text_[3][80] = {};
+    MC_ReadAxisError_typ error_{.Axis = &axis_,
+                                .DataAddress = error_text_[0],
+                                .DataLength = sizeof error_text_,
+                                .DataObjectName = BUILT_IN_ERROR_TEXTS,
+                                .Enable = true};
 
     const std::vector<Step> steps_ = {
         {"moving out", [&] { move_to(farthest); }, [&] { return move_.Done; }},
@@ -126,20 +146,6 @@ private:
     bool running_ = false; ///< the step has begun
 };
 
-/// One line that is written over on a terminal, one a second elsewhere.
-void show(const DRX40AXIS_typ& axis, const Shuttle& shuttle, Usec now)
-{
-    static const bool terminal = isatty(STDOUT_FILENO);
-    static Usec next{};
-    if (now < next)
-        return;
-    next = now + (terminal ? 100ms : 1s);
-    std::printf("%s%7.1f s   position %6d   speed %7.0f   %-24s%s", terminal ? "\r" : "",
-                double(now.count()) / 1e6, int(axis.status.position), double(axis.status.speed),
-                shuttle.activity(), terminal ? "" : "\n");
-    std::fflush(stdout);
-}
-
 /// The data server ends in its first step when it cannot listen.
 void tell_if_data_server_has_ended(Controller& plc)
 {
@@ -151,15 +157,13 @@ void tell_if_data_server_has_ended(Controller& plc)
 
 } // namespace
 
-int main()
+int main(int argc, char** argv)
 {
-    std::signal(SIGINT, [](int) { stop_requested = 1; });
-    std::signal(SIGTERM, [](int) { stop_requested = 1; });
-
-    Controller plc({.host_network = true});
+    const MachineRun run(argc, argv);
+    Controller plc({.host_network = run.is_in_real_time()});
     DRX40AXIS_typ& axis = emulated_axis(plc, "gAxis1");
     Shuttle shuttle(axis);
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC", "VtServer"});
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC", "VtServer", "VtCom"});
     plc.program(2, [&] { shuttle.cycle(plc); });
     plc.logbook().watch([](const platform::LogEntry& entry) { std::printf("\n%s\n", entry.line().c_str()); });
 
@@ -178,11 +182,7 @@ int main()
                 out.key("state").value(shuttle.activity()).endNode();
             },
             [&](double speed) { return shuttle.set_speed(speed); });
-        plc.run_paced(1, [&] {
-            show(axis, shuttle, plc.clock().now());
-            return !stop_requested;
-        });
+        run.show(plc, [&] { shuttle.print_status(); });
     }
     plc.stop();
-    std::puts("\nThe machine has stopped.");
 }

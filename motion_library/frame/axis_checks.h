@@ -1,7 +1,7 @@
 /// What a function block asks before it touches an axis. Nothing here waits: "not yet" means the next call.
 #pragma once
 
-#include "axis_structure.h"
+#include "motion_block.h"
 
 #include <cstdint>
 
@@ -10,9 +10,6 @@ namespace motion_library
 
 /// Is `axis` an axis that the library can use? One that the block has latched before is, without further checks.
 bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error);
-
-/// Returns the `Axis` input that means the whole network, where a block allows that.
-inline DRX40AXIS_typ* all_axes() { return reinterpret_cast<DRX40AXIS_typ*>(UINTPTR_MAX); }
 
 /// Can values go from one axis to the other over the network?
 bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);

@@ -17,9 +17,6 @@
 /// Bytes of the shortest buffer that takes a text.
 inline constexpr uint16_t shortest_error_text_buffer = 40;
 
-/// Returns the `Axis` input that means the drive network.
-inline DRX40AXIS_typ* drive_network_axis() { return reinterpret_cast<DRX40AXIS_typ*>(UINTPTR_MAX); }
-
 /// Bits of `MC_KQ_ReadAxisError::Mode`.
 namespace error_reading
 {
@@ -89,7 +86,7 @@ struct MC_KQ_ReadAxisError_typ
 {
     static constexpr auto exported_name = "MC_KQ_ReadAxisError";
 
-    DRX40AXIS_typ* Axis;           ///< in, or `drive_network_axis()`
+    DRX40AXIS_typ* Axis;           ///< in, or `all_axes()`
     uint16_t Mode;                 ///< in, bits of `error_reading`
     ErrorTextConfig Configuration; ///< in; the buffer may be another one for each record
     uint16_t ErrorID;              ///< out, of this block itself
@@ -118,7 +115,7 @@ struct MC_KQ_ReadAxisError_typ
 };
 MOTION_BLOCK(MC_KQ_ReadAxisError);
 
-/// Shows which kinds of errors are pending on an axis; with `drive_network_axis()`, on any axis or on the network itself.
+/// Shows which kinds of errors are pending on an axis; with `all_axes()`, on any axis or on the network itself.
 struct MC_KQ_AxisErrorCollector_typ
 {
     static constexpr auto exported_name = "MC_KQ_AxisErrorCollector";

@@ -109,7 +109,7 @@ inline constexpr int16_t stop = ncSTOP;   ///< takes one drive out of the first 
 inline constexpr int16_t first_start = 2; ///< starts the whole network, unless that has been done
 } // namespace network_command
 
-/// Controls the start-up of the drive of a real axis, or with `Axis` 0xFFFFFFFF that of the whole network. `Done` comes when
+/// Controls the start-up of the drive of a real axis, or with `all_axes()` that of the whole network. `Done` comes when
 /// the start-up has ended; the axis is initialised by the library after that. A drive that is started again loses its homing.
 struct MC_KQ_NetworkInit_typ
 {

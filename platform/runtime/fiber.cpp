@@ -22,6 +22,9 @@ constexpr size_t stack_size = 1024 * 1024; // checked frames are several times l
 constexpr size_t stack_size = 256 * 1024;
 #endif
 constexpr size_t guard_size = 4096;
+/// With a guard page on each side. The upper one also keeps the stack's end off the end of the address space, which the
+/// address checks do not know.
+constexpr size_t mapping_size = stack_size + 2 * guard_size;
 
 Fiber* left_fiber = nullptr;    ///< the one that the last switch left
 Fiber* running_fiber = nullptr; ///< and the one that it went to
@@ -61,8 +64,8 @@ Fiber::Fiber()
 
 Fiber::Fiber(void (*entry)())
 {
-    mapping_ = mmap(nullptr, stack_size + guard_size, PROT_READ | PROT_WRITE,
-                    MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
+    mapping_ =
+        mmap(nullptr, mapping_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
     if (mapping_ == MAP_FAILED) {
         std::perror("platform: no memory for the stack of a task");
         std::abort();
@@ -70,6 +73,7 @@ Fiber::Fiber(void (*entry)())
     mprotect(mapping_, guard_size, PROT_NONE);
     stack_ = static_cast<char*>(mapping_) + guard_size;
     stack_size_ = stack_size;
+    mprotect(static_cast<char*>(mapping_) + mapping_size - guard_size, guard_size, PROT_NONE);
     getcontext(&context_);
     context_.uc_stack.ss_sp = stack_;
     context_.uc_stack.ss_size = stack_size_;
@@ -85,7 +89,7 @@ Fiber::~Fiber()
     // A task that was deleted leaves its marks, and whatever comes to lie here next would seem out of bounds.
     __asan_unpoison_memory_region(stack_, stack_size_);
 #endif
-    munmap(mapping_, stack_size + guard_size);
+    munmap(mapping_, mapping_size);
 }
 
 void Fiber::switch_to(Fiber& next, [[maybe_unused]] bool for_good)

@@ -7,9 +7,10 @@
 #include <cstdio>
 #include <functional>
 
+inline constexpr int rounds = 7; ///< the best one counts: others had to share the host
+
 inline double best_seconds(const std::function<void()>& work)
 {
-    constexpr int rounds = 3; // the best one counts: others had to share the host
     double best = 1e9;
     for (int i = 0; i < rounds; ++i) {
         const auto start = std::chrono::steady_clock::now();
@@ -35,5 +36,5 @@ inline void reference_loop()
 
 inline void print_reference_loop()
 {
-    std::printf("%-28s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
+    std::printf("%-36s %8.1f ms\n", "reference loop", best_seconds(reference_loop) * 1000);
 }

@@ -7,14 +7,14 @@
 
 #include <cstring>
 
-/// Names the I/O variables of "gAxis1": gEncoder, gDrive and gInputs.
-inline void assign_io_variables(bench::Controller& plc)
+/// Names the I/O variables of an axis: its own name with "Encoder", "Drive" and "Inputs" behind it.
+inline void assign_io_variables(bench::Controller& plc, const std::string& axis = "gAxis1")
 {
-    AX_HwPv& hardware = plc.variable<AX_HwPv>("gAxis1_HW");
+    AX_HwPv& hardware = plc.variable<AX_HwPv>(axis + "_HW");
     hardware = {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SERVO, .DiDoIf_Typ = ncPXC_DIDO};
-    std::strcpy(hardware.EncIf1_PvName, "gEncoder");
-    std::strcpy(hardware.DrvIf_PvName, "gDrive");
-    std::strcpy(hardware.DiDoIf_PvName, "gInputs");
+    std::strcpy(hardware.EncIf1_PvName, (axis + "Encoder").c_str());
+    std::strcpy(hardware.DrvIf_PvName, (axis + "Drive").c_str());
+    std::strcpy(hardware.DiDoIf_PvName, (axis + "Inputs").c_str());
 }
 
 /// Start parameters with which an axis controls the motor below.
@@ -31,11 +31,12 @@ class ServoMotor
 {
 public:
     /// `increments`: where it stands.
-    explicit ServoMotor(bench::Controller& plc, double increments = 0)
-        : drive(plc.variable<pxc_drvif16_pv>("gDrive")), encoder(plc.variable<pxc_encif16_pv>("gEncoder")),
-          inputs(plc.variable<pxc_didoif_pv>("gInputs")), clock_(plc.clock()), increments_(increments)
+    explicit ServoMotor(bench::Controller& plc, double increments = 0, const std::string& axis = "gAxis1")
+        : drive(plc.variable<pxc_drvif16_pv>(axis + "Drive")),
+          encoder(plc.variable<pxc_encif16_pv>(axis + "Encoder")),
+          inputs(plc.variable<pxc_didoif_pv>(axis + "Inputs")), clock_(plc.clock()), increments_(increments)
     {
-        assign_io_variables(plc);
+        assign_io_variables(plc, axis);
         drive.drive_ok = encoder.status = inputs.drive_ready = 1;
         plc.program(
             1, [this] { turn(); }, true);

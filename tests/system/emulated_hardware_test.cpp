@@ -93,9 +93,9 @@ protected:
     SimulatedHardware() : AxisWithIo("STANDARD")
     {
         assign_io_variables(plc);
-        plc.variable<pxc_encif16_pv>("gEncoder");
-        plc.variable<pxc_drvif16_pv>("gDrive");
-        plc.variable<pxc_didoif_pv>("gInputs");
+        plc.variable<pxc_encif16_pv>("gAxis1Encoder");
+        plc.variable<pxc_drvif16_pv>("gAxis1Drive");
+        plc.variable<pxc_didoif_pv>("gAxis1Inputs");
         home.HomingMode = home_mode::from_axis_structure;
     }
 };

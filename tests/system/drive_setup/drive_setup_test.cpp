@@ -300,7 +300,7 @@ TEST_F(SetupOfADrive, StatusAndHardwareAreShownAndTheDriveStartsAgain)
 
     bool went_away = false;
     plc.program(1, [&] { went_away |= axis.network.initialised == 0; });
-    DRX40AXIS_typ* const all = reinterpret_cast<DRX40AXIS_typ*>(UINTPTR_MAX);
+    DRX40AXIS_typ* const all = all_axes();
     const struct
     {
         const char* name;

@@ -206,11 +206,9 @@ TEST_F(AxisErrors, AnyErrorIdBecomesATextThatShowsWithDoneAlsoAfterAPulse)
 TEST_F(AxisErrors, TheNetworkHasAListOfItsOwn)
 {
     EXPECT_EQ(execute(MC_KQ_GetErrorText_typ{}), error::data_address_invalid);
-    MC_KQ_ReadAxisError_typ reader{.Axis = drive_network_axis(),
-                                   .Mode = error_reading::with_text,
-                                   .Configuration = into_text(),
-                                   .Enable = true};
-    MC_KQ_AxisErrorCollector_typ all{.Axis = drive_network_axis(), .Enable = true};
+    MC_KQ_ReadAxisError_typ reader{
+        .Axis = all_axes(), .Mode = error_reading::with_text, .Configuration = into_text(), .Enable = true};
+    MC_KQ_AxisErrorCollector_typ all{.Axis = all_axes(), .Enable = true};
     ASSERT_TRUE(call_until([&] { return reader.ErrorRecordValid; }, reader, all));
     EXPECT_STREQ(text, "The specified data address is invalid");
     EXPECT_TRUE(all.FunctionError);
@@ -223,7 +221,7 @@ TEST_F(AxisErrors, CommandedErrorsReachTheCollectorOfTheirAxisAndThatOfAll)
 {
     MC_Power_typ power{.Axis = &b, .Enable = true};
     MC_KQ_AxisErrorCollector_typ of_a{.Axis = &a, .Enable = true}, of_b{.Axis = &b, .Enable = true},
-        all{.Axis = drive_network_axis(), .Enable = true};
+        all{.Axis = all_axes(), .Enable = true};
     ASSERT_TRUE(call_until([&] { return power.Status; }, power));
 
     EXPECT_EQ(execute(MC_KQ_CommandError_typ{&virtual_a, error_command::warning}), 0);
@@ -243,7 +241,7 @@ TEST_F(AxisErrorsOnTheBus, ALostDriveIsReportedAndDoesNotEndTheReaders)
 {
     char text[320];
     MC_ReadAxisError_typ reader{&a, text, sizeof(text), BUILT_IN_ERROR_TEXTS};
-    MC_KQ_AxisErrorCollector_typ all{.Axis = drive_network_axis(), .Enable = true};
+    MC_KQ_AxisErrorCollector_typ all{.Axis = all_axes(), .Enable = true};
     reader.Enable = true;
     call(reader, all);
     drive_a.power_off();
