@@ -45,11 +45,11 @@ void fail(pxc_axis& axis, camaut_rec& automat, automat_report report)
 /// All masters are followed, so that position and speed of each are known when a state switches to it.
 void read_inputs(camaut_rec& automat)
 {
-    const long_position additive = automat.additive_master.read();
     for (master_slot& slot : automat.masters) {
         if (slot.par_id == 0 && &slot != &automat.masters[0])
             break;
-        const long_position position = nearest_to(slot.position, slot.input.read() + additive);
+        const long_position position =
+            nearest_to(slot.position, automat.additive_master.added_to(slot.input.read()));
         slot.travel = as_double(position - slot.position);
         slot.position = position;
     }
@@ -192,7 +192,7 @@ void move_slave(camaut_rec& automat)
     const double w = effective_way(automat, automat.master_way());
     const long_position slave = automat.curve.slave_offset + slave_way(automat, w);
     automat.slave_position = wrapped(slave);
-    automat.set_position = wrapped(slave + automat.additive_slave.read());
+    automat.set_position = wrapped(automat.additive_slave.added_to(slave));
     automat.relative_master = static_cast<float>(w);
     show_curve(automat);
 }

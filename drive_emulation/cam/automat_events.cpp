@@ -46,10 +46,10 @@ void watch_trigger(camaut_rec& automat, uint32_t index)
 /// had passed at the last test are left out.
 long_position next_grid_point(const interval_grid& grid)
 {
-    const double passed = as_double(grid.last_tested - grid.start);
-    const int64_t intervals =
-        grid.is_new || passed < grid.interval() ? 1 : long_distance(passed).units / grid.interval() + 1;
-    return grid.start + long_position{intervals * grid.interval(), 0};
+    const long_position way = grid.last_tested - grid.start;
+    const int64_t passed = way.units - (way.fraction < 0);
+    const int64_t intervals = grid.is_new || passed < grid.interval() ? 1 : passed / grid.interval() + 1;
+    return {grid.start.units + intervals * grid.interval(), grid.start.fraction};
 }
 
 void watch_grid(camaut_rec& automat)
@@ -64,7 +64,7 @@ void watch_grid(camaut_rec& automat)
     } else {
         const long_position point = next_grid_point(grid);
         grid.last_tested = master;
-        if (as_double(master - point) < 0)
+        if (master < point)
             return;
         grid.start = point;
         grid.is_new = false;

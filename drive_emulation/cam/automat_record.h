@@ -146,6 +146,11 @@ struct followed_source
     axis_position last;
 
     long_position read();
+    /// Returns a position with this source added. Most automats have no additive source, and pay nothing for it.
+    long_position added_to(const long_position& position)
+    {
+        return source.units == &zero_i4 && source.fraction == &zero_r4 ? position : position + read();
+    }
 };
 
 struct master_slot

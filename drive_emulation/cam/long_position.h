@@ -4,6 +4,7 @@
 // the rest of the drive knows.
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 #include "state/position.h"
@@ -21,6 +22,10 @@ struct long_position
 inline long_position long_distance(double value)
 {
     constexpr double longest = 4e18;
+    if (std::fabs(value) < INT32_MAX) [[likely]] { // both targets convert 64 bits only slowly
+        const auto units = static_cast<int32_t>(value);
+        return {units, value - units};
+    }
     const double limited = value == value ? std::clamp(value, -longest, longest) : 0;
     const auto units = static_cast<int64_t>(limited);
     return {units, limited - static_cast<double>(units)};
@@ -30,6 +35,8 @@ inline long_position operator+(const long_position& a, const long_position& b)
 {
     const double fraction = a.fraction + b.fraction;
     const int32_t carry = static_cast<int32_t>(fraction);
+    if (carry == 0)
+        return {a.units + b.units, fraction};
     return {a.units + b.units + carry, fraction - carry};
 }
 
@@ -41,8 +48,18 @@ inline long_position operator-(const long_position& a, const long_position& b)
 inline long_position& operator+=(long_position& a, const long_position& b) { return a = a + b; }
 inline long_position& operator-=(long_position& a, const long_position& b) { return a = a - b; }
 
+inline bool operator<(const long_position& a, const long_position& b)
+{
+    const int64_t units = a.units - b.units;
+    if (units < -1 || units > 1) // the fractions can't turn that round
+        return units < 0;
+    return static_cast<int32_t>(units) + (a.fraction - b.fraction) < 0;
+}
+
 inline double as_double(const long_position& position)
 {
+    if (const auto units = static_cast<int32_t>(position.units); units == position.units) [[likely]]
+        return units + position.fraction;
     return static_cast<double>(position.units) + position.fraction;
 }
 

@@ -281,6 +281,8 @@ float invspf_b_ta(float s, float v)
 axis_position sound_position(const position_source& source, const axis_position& otherwise)
 {
     const axis_position shown = source.value();
+    if (std::fabs(shown.fraction) < 1) [[likely]]
+        return shown;
     if (!is_number(shown.fraction))
         return otherwise;
     axis_position position{shown.units, 0};
