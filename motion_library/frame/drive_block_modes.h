@@ -13,10 +13,12 @@ inline constexpr uint16_t zero = parid::function_block_constant_zero;
 
 // CMP
 inline constexpr uint16_t above = 4;
+inline constexpr uint16_t not_equal = 5;
 inline constexpr uint16_t at_or_above = 6;
 // ARITH
 inline constexpr uint16_t no_result = 0;
 inline constexpr uint16_t difference = 2;
+inline constexpr uint16_t product = 3;
 inline constexpr uint16_t weighted_sum = 4;
 // MUX
 inline constexpr uint16_t select_input = 1;

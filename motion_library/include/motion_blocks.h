@@ -26,6 +26,7 @@
 #include "position_compensation.h"
 #include "position_records.h"
 #include "power_and_status.h"
+#include "shifts.h"
 #include "torque_control.h"
 #include "touch_probes.h"
 #include "traces.h"

@@ -1,0 +1,73 @@
+/// The position generator in a slave's drive that makes a shift, and the channel through which one block at a time gets
+/// it. The generator's output is the additive master or the additive slave of the cam automat.
+#pragma once
+
+#include "coupling/automat_list.h"
+#include "coupling/master_link.h"
+#include "frame/block_frame.h"
+
+#include "function_block_ids.h"
+#include "shifts.h"
+
+namespace motion_library::shift
+{
+
+/// Modes of the generator beside those of `shift_mode`.
+inline constexpr uint16_t generator_off = 0;
+inline constexpr uint16_t in_master_zone = 5;
+
+/// Above `at_rest`, the generator moves, runs at its speed or waits for its zone.
+enum class GeneratorStatus : uint8_t
+{
+    off = 0,
+    at_rest = 1,
+    at_speed = 3
+};
+
+constexpr bool is_coupled(const McObj& slave)
+{
+    return slave.axisState >= state_gear_coupling && slave.axisState <= state_cam_automat;
+}
+
+/// Returns the block under whose id the generator is booked that the start of a coupling sets back.
+constexpr uint8_t generator_owner(ShiftOf shift)
+{
+    return shift == ShiftOf::offset ? fb_id::MC_KQ_Offset : fb_id::MC_KQ_Phasing;
+}
+
+constexpr aut::Common<uint16_t> additive_axis(ShiftOf shift)
+{
+    return shift == ShiftOf::offset ? aut::additive_slave : aut::additive_master;
+}
+
+/// Makes a generator's output the additive axis, unless it is that already. The slave does not jump by this.
+inline void add_to_automat(ParameterList& list, const DRX40AXIS_typ& slave, ShiftOf shift, uint16_t output)
+{
+    AutomatList(list, slave).set(additive_axis(shift), output);
+}
+
+/// What the shift blocks and `ResetPhaseAndOffsetShift` tell each other.
+struct ResetMarks
+{
+    uint8_t& wanted; ///< the next coupling sets the generator back, whatever the kind of the shift
+    uint8_t& done;   ///< a coupling has switched it off and set it to 0
+};
+
+inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
+{
+    CouplingState& state = slave.coupling;
+    return shift == ShiftOf::offset ? ResetMarks{state.offsetShiftResetMark, state.offsetShiftResetDone}
+                                    : ResetMarks{state.phaseShiftResetMark, state.phaseShiftResetDone};
+}
+
+/// Takes the channel under the object lock. Returns false when the block has ended because another one has it.
+template <class Block>
+bool take_channel(BlockCall<Block>& call, const AxisLock&, ShiftOf shift)
+{
+    if (lockShiftFB(&call.axis(), call.kept.ShiftLockKey, call.fb_id()))
+        return true;
+    call.fail_at_once(shift == ShiftOf::offset ? error::offset_shift_active : error::phase_shift_active);
+    return false;
+}
+
+} // namespace motion_library::shift

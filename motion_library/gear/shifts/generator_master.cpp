@@ -1,0 +1,55 @@
+#include "gear/shifts/generator_master.h"
+
+#include "frame/unit_conversion.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace motion_library::shift
+{
+
+namespace
+{
+
+constexpr ModuloRecord parameter_units = {.units = 1, .halfReciprocal = 0.5F};
+
+bool has_master(const DRX40AXIS_typ* slave)
+{
+    const CouplingState& coupling = object_of(slave).coupling;
+    return coupling.autMasterAxis != nullptr || coupling.autMasterParIdIn != 0;
+}
+
+float present_speed(const DRX40AXIS_typ& axis) { return std::max(standstill_speed, std::abs(axis.status.speed)); }
+
+} // namespace
+
+const ModuloRecord* shift_units(DRX40AXIS_typ* slave, ShiftOf shift, bool by_parameter)
+{
+    if (by_parameter)
+        return &parameter_units;
+    if (shift == ShiftOf::offset)
+        return &object_of(slave).modulo;
+    return has_master(slave) ? &published_master(slave).units() : nullptr;
+}
+
+uint16_t find_generator_master(DRX40AXIS_typ* slave, uint16_t mode, const ModuloRecord& shift_units,
+                               float max_velocity, GeneratorMaster& master)
+{
+    const McObj& object = object_of(slave);
+    if (!std::isfinite(max_velocity))
+        return error::input_parameter_invalid;
+    if ((mode & shift_mode::by_coupling_master) == 0) {
+        master = {par_id(object, Slot::automat_slave_position), &shift_units, present_speed(*slave)};
+    } else if (has_master(slave)) {
+        const MasterLink link = published_master(slave);
+        master = {object.coupling.autMasterParId, &link.units(),
+                  link.is_axis() ? present_speed(*link.master) : object.coupling.autMaxMasterSpeed};
+    } else {
+        return max_velocity > standstill_speed ? error::input_parameter_invalid : error::master_axis_missing;
+    }
+    if (const float given = to_drive_speed(*master.units, max_velocity); given > standstill_speed)
+        master.max_speed = given;
+    return 0;
+}
+
+} // namespace motion_library::shift

@@ -1,0 +1,223 @@
+/// What the shifts to a target share: `MC_KQ_Offset`, `MC_KQ_Phasing` and `MC_KQ_OffsetZone`. The generator reads its
+/// target from a variable of the drive, or from the user's `ShiftParID`. `Own` is the block, and has beside the engine's
+/// hooks:
+///
+///     static uint16_t generator_mode(const Block&);
+///     static uint16_t add_limits(Block&, const DriveBlocks&, ParameterList&, Request, const ModuloRecord& units,
+///                                uint16_t& master_source);    // all that precedes the target
+#pragma once
+
+#include "frame/unit_conversion.h"
+#include "gear/shifts/generator_master.h"
+#include "gear/shifts/shift_engine.h"
+
+namespace motion_library::shift
+{
+
+inline constexpr auto target_variable = dfx::var::variable0_i4;
+inline constexpr auto speed_variable = dfx::var::variable0_r4;
+
+template <class Record, class Own>
+struct TargetShift : ShiftHooks<Record>
+{
+    using Block = Record;
+    using ShiftHooks<Record>::output;
+    using ShiftHooks<Record>::status;
+
+    static bool by_parameter(const Block& block) { return block.ParIDLatch != 0; }
+    static bool at_velocity(const Block& block) { return Own::generator_mode(block) == shift_mode::at_velocity; }
+    /// Returns whether the block itself gives the generator its targets.
+    static bool has_target(const Block& block) { return !by_parameter(block) && !at_velocity(block); }
+    static bool is_additive(const Block& block) { return (block.KindLatch & shift_kind::additive) != 0; }
+
+    // ---- Inputs
+
+    static uint16_t take_common_inputs(Block& block)
+    {
+        block.ModeLatch = block.Mode;
+        block.KindLatch = block.ShiftKind;
+        block.ParIDLatch = block.ShiftParID;
+        return block.KindLatch <= shift_kind::additive_kept ? 0 : error::input_parameter_invalid;
+    }
+
+    /// A shift that follows a parameter would only come back after a reset.
+    static uint16_t kind(const Block& block)
+    {
+        return by_parameter(block) && !at_velocity(block) ? shift_kind::absolute_kept : block.KindLatch;
+    }
+
+    static CheckedInputs fixed_inputs(const Block& block)
+    {
+        return {{block.ShiftParID, block.ParIDLatch},
+                {block.Mode, block.ModeLatch},
+                {block.ShiftKind, block.KindLatch}};
+    }
+
+    /// Additive shifts that come faster than the drive takes them are added up.
+    static void notice(Block& block, bool listens)
+    {
+        const bool rises = block.StartShift && (block.StartLatch & edge::level) == 0;
+        if (rises) {
+            const bool adds = edge::waits(block.StartLatch) && is_additive(block);
+            block.ShiftAtEdge = block.Shift + (adds ? block.ShiftAtEdge : 0);
+            block.ShiftDone = block.ShiftDone && !has_target(block);
+        }
+        edge::note(block.StartLatch, block.StartShift);
+        if (!listens || (at_velocity(block) && !by_parameter(block)))
+            edge::take(block.StartLatch);
+        block.ShiftStarted = block.ShiftStarted && block.StartShift;
+    }
+
+    /// An input that stays set from one `Enable` to the next has no new edge.
+    static void rest_edge(uint8_t& latch, bool input) { latch &= input ? edge::level : 0; }
+
+    // ---- Lists
+
+    static DriveBlocks drive_blocks(const Block& block)
+    {
+        static constexpr DriveBlockRow table[] = {
+            {.kind = DriveBlockKind::mpgen, .booked_as = generator_owner(Own::shift)}, {DriveBlockKind::var}};
+        DriveBlocks blocks(block.AxisLatch, Own::id, table);
+        if (by_parameter(block))
+            blocks.leave_out(DriveBlockKind::var);
+        return blocks;
+    }
+
+    static void add_output(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        add_to_automat(list, *block.AxisLatch, Own::shift, blocks(dfx::mpgen::output_value_i4));
+    }
+
+    static void add_sources(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        if (!by_parameter(block))
+            blocks.create(list, target_variable);
+        blocks.set(list, dfx::mpgen::parid_target_position,
+                   by_parameter(block) ? block.ParIDLatch : blocks(target_variable));
+    }
+
+    /// The cyclic output may not show yet that a coupling has set it to 0.
+    static int32_t start_value(const Block& block)
+    {
+        return reset_marks(object_of(block.AxisLatch), Own::shift).done != 0 ? 0 : output(block);
+    }
+
+    static bool find_target(Block& block, const ModuloRecord& units, Request request)
+    {
+        if (request == Request::initialise) {
+            block.NextTarget = start_value(block);
+            return true;
+        }
+        int32_t step = 0;
+        if (has_target(block) && !to_drive_position(units, block.ShiftAtEdge, step))
+            return false;
+        block.NextTarget = is_additive(block) ? block.Target + step : step; // wraps, as the drive's position does
+        return true;
+    }
+
+    static uint16_t add_parameters(Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
+    {
+        const ModuloRecord* units = shift_units(block.AxisLatch, Own::shift, by_parameter(block));
+        if (units == nullptr || !std::isfinite(block.Velocity) || !std::isfinite(block.Acceleration) ||
+            !find_target(block, *units, request))
+            return error::input_parameter_invalid;
+        block.UnitsFactor = units->units;
+
+        uint16_t master_source = 0;
+        if (const uint16_t error = Own::add_limits(block, blocks, list, request, *units, master_source))
+            return error;
+        if (has_target(block))
+            blocks.set(list, target_variable, block.NextTarget);
+        if (request == Request::run)
+            blocks.set(list, speed_variable, to_drive_speed(*units, block.Velocity));
+        if (request == Request::initialise) {
+            blocks.set(list, dfx::mpgen::parid_master_position, master_source);
+            blocks.set(list, dfx::mpgen::mode, Own::generator_mode(block));
+        }
+        return 0;
+    }
+
+    /// A slave that is coupled again without a reset would jump with the generator.
+    static bool returns_to_zero(const Block& block)
+    {
+        McObj& slave = object_of(block.AxisLatch);
+        return has_target(block) && block.KindLatch < shift_kind::absolute_kept &&
+               (!is_coupled(slave) || reset_marks(slave, Own::shift).done != 0);
+    }
+
+    static void add_stop(const Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
+    {
+        if (request != Request::stop_running)
+            blocks.set(list, dfx::mpgen::mode, generator_off);
+        if (at_velocity(block) && !by_parameter(block))
+            blocks.set(list, speed_variable, 0);
+        if (request == Request::park && returns_to_zero(block)) {
+            blocks.set(list, dfx::mpgen::target_position, 0);
+            blocks.set(list, target_variable, 0);
+        }
+    }
+
+    static uint16_t build(Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
+    {
+        switch (request) {
+        case Request::create:
+            blocks.create(list, dfx::mpgen::mode);
+            blocks.set(list, dfx::mpgen::mode, generator_off);
+            Own::add_sources(block, blocks, list);
+            add_output(block, blocks, list);
+            return 0;
+        case Request::initialise:
+        case Request::start:
+        case Request::run: return add_parameters(block, blocks, list, request);
+        default: add_stop(block, blocks, list, request); return 0;
+        }
+    }
+
+    static void sent(Block& block, Request request)
+    {
+        if (request == Request::initialise || request == Request::start)
+            block.Target = block.NextTarget;
+        if (request != Request::start)
+            return;
+        edge::take(block.StartLatch);
+        if (!by_parameter(block))
+            block.GeneratorPhase = shifting;
+    }
+
+    static void taken(Block& block, Request request)
+    {
+        if (request == Request::start)
+            block.ShiftStarted = true;
+    }
+
+    // ---- Watching
+
+    static Request watch(Block& block)
+    {
+        if (edge::waits(block.StartLatch))
+            return Request::start;
+        if (status(block) > GeneratorStatus::at_rest) {
+            block.GeneratorPhase = shifting;
+            block.ShiftDone = block.ShiftDone && !by_parameter(block);
+        } else if (status(block) == GeneratorStatus::at_rest && block.GeneratorPhase == shifting &&
+                   (!has_target(block) || output(block) == block.Target)) {
+            block.GeneratorPhase = resting;
+            block.ShiftDone = true;
+        }
+        return Request::none;
+    }
+
+    /// One call of the block. `ActualShift` counts from `reference`, as it is after the call.
+    static void run(Block& block, const int32_t& reference)
+    {
+        if (block.State == idle_state)
+            rest_edge(block.StartLatch, block.StartShift);
+        run_shift<Own>(block);
+        block.ShiftDone = block.ShiftDone && block.Valid;
+        block.ShiftStarted = block.ShiftStarted && block.Valid;
+        block.ActualShift =
+            block.Valid ? static_cast<float>(static_cast<double>(output(block) - reference) / block.UnitsFactor) : 0;
+    }
+};
+
+} // namespace motion_library::shift

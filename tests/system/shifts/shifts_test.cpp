@@ -1,0 +1,248 @@
+// Offsets and phases of a slave that follows its master at 3 : 2.
+
+#include "coupled_axes.h"
+#include "drive_setup.h"
+#include "gears.h"
+#include "shifts.h"
+
+#include "parameter_ids.h"
+
+using namespace bench;
+
+namespace
+{
+
+class Shifts : public CoupledAxes
+{
+protected:
+    explicit Shifts(const MachineSetup& setup = {}) : CoupledAxes(setup) {}
+
+    void SetUp() override
+    {
+        CoupledAxes::SetUp();
+        use(gear);
+        use(offset);
+        use(phase);
+    }
+    void couple()
+    {
+        raise(gear.Execute);
+        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    }
+    template <class Block>
+    void enable(Block& block)
+    {
+        block.Enable = true;
+        ASSERT_TRUE(until([&] { return block.Valid; }, 2s)) << block.ErrorID;
+    }
+    template <class Block>
+    void disable(Block& block)
+    {
+        block.Enable = false;
+        ASSERT_TRUE(until([&] { return !block.Busy && !block.Error; }, 2s));
+    }
+    /// A pulse of one call starts it.
+    template <class Block>
+    void shift_by(Block& block, float shift)
+    {
+        block.Shift = shift;
+        pulse(block.StartShift);
+        ASSERT_TRUE(until([&] { return block.ShiftDone; }, 10s)) << block.ErrorID;
+        plc.cycles(5);
+    }
+    /// Returns by how much the slave is ahead of a master that stands.
+    int lead() const { return slave.position() - master.position() * 3 / 2; }
+
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 2};
+    MC_KQ_Offset_typ offset{.Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    MC_KQ_Phasing_typ phase{.Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+};
+
+TEST_F(Shifts, ArriveAtTheirTargetsToTheUnit)
+{
+    offset.Enable = true;
+    plc.run(100ms);
+    offset.Shift = 500;
+    pulse(offset.StartShift); // before the coupling: used up
+    couple();
+    enable(offset);
+    plc.run(100ms);
+    EXPECT_EQ(lead(), 0);
+    for (const auto& [shift, reached] : {std::pair{2.5F, 3}, {-2.5F, -3}, {700.0F, 700}, {700.0F, 700}}) {
+        shift_by(offset, shift);
+        EXPECT_EQ(lead(), reached);
+        EXPECT_EQ(offset.ActualShift, reached);
+    }
+
+    phase.ShiftKind = shift_kind::additive;
+    enable(phase);
+    run_at(master, 1000);
+    slave.longest_step = 0;
+    shift_by(phase, 100);
+    shift_by(phase, 100);
+    EXPECT_LE(slave.longest_step, 4) << "1500 of the gear and 1500 of the shift in a second";
+    move_to(master, 4000);
+    EXPECT_EQ(phase.ActualShift, 200);
+    EXPECT_EQ(lead(), 700 + 300);
+}
+
+TEST_F(Shifts, OutliveTheirCouplingAsTheirKindSays)
+{
+    for (const auto& [kind, kept] : {std::pair{shift_kind::absolute, 0},
+                                     {shift_kind::additive, 0},
+                                     {shift_kind::absolute_kept, 200},
+                                     {shift_kind::additive_kept, 200}}) {
+        SCOPED_TRACE(kind);
+        offset.ShiftKind = kind;
+        offset.Enable = true;
+        plc.run(100ms);
+        couple();
+        enable(offset);
+        EXPECT_EQ(offset.ActualShift, 0) << "the first coupling always begins at 0";
+        shift_by(offset, 200);
+
+        MC_KQ_Offset_typ second = {.Axis = slave, .Mode = shift_mode::in_time, .Enable = true};
+        plc.in_cycle(1, [&] { plc.call(second); });
+        EXPECT_EQ(second.ErrorID, 29277);
+
+        stop(slave);
+        const int32_t stood_at = slave.position();
+        EXPECT_FALSE(offset.Valid);
+        couple();
+        enable(offset);
+        plc.run(100ms);
+        EXPECT_EQ(offset.ActualShift, kept);
+        EXPECT_EQ(slave.position(), stood_at);
+        shift_by(offset, 50);
+        EXPECT_EQ(slave.position() - stood_at, kind == shift_kind::absolute_kept ? -150 : 50);
+        stop(slave);
+        disable(offset);
+    }
+}
+
+TEST_F(Shifts, FollowAMasterOrRunAtASpeed)
+{
+    couple();
+    offset.Mode = shift_mode::over_master_distance | shift_mode::by_coupling_master;
+    offset.MasterDistance = 1000;
+    offset.MasterMaxVelocity = 1000;
+    offset.Shift = 100;
+    enable(offset);
+    raise(offset.StartShift);
+    ASSERT_TRUE(until([&] { return offset.ShiftStarted; }));
+    move_to(master, 500, 1000);
+    EXPECT_NEAR(lead(), 50, 1);
+    move_to(master, 1200, 1000);
+    EXPECT_EQ(lead(), 100);
+    EXPECT_TRUE(offset.ShiftDone);
+
+    offset.Mode = shift_mode::at_velocity;
+    ASSERT_TRUE(until([&] { return offset.Error; }));
+    EXPECT_EQ(offset.ErrorID, 29275);
+    disable(offset);
+    offset.Velocity = -200;
+    enable(offset);
+    offset.VelocityShift = true;
+    plc.run(1s);
+    offset.VelocityShift = false;
+    ASSERT_TRUE(until([&] { return offset.ShiftDone; }));
+    EXPECT_NEAR(lead(), 100 - 200, 5);
+}
+
+TEST_F(Shifts, StandardPhasingGoesToItsLastTarget)
+{
+    MC_Phasing_typ phasing{.Master = master, .Slave = slave, .PhaseShift = 400, .Velocity = 1000, .Acceleration = 10'000};
+    use(phasing);
+    raise(phasing.Execute);
+    EXPECT_EQ(phasing.ErrorID, 29207) << "not coupled";
+    couple();
+    enable(phase);
+    raise(phasing.Execute);
+    EXPECT_EQ(phasing.ErrorID, 29276);
+    disable(phase);
+
+    raise(phasing.Execute);
+    plc.run(150ms);
+    phasing.PhaseShift = -200; // during the shift
+    pulse(phasing.Execute);
+    ASSERT_TRUE(until([&] { return phasing.Done; })) << phasing.ErrorID;
+    plc.cycles(5);
+    EXPECT_EQ(lead(), -300);
+    plc.stop();
+}
+
+TEST_F(Shifts, OffsetRunsAtTheSpeedThatInputsOfTheDriveSwitch)
+{
+    MC_KQ_OffsetVelocity_typ creep{.Axis = slave, .Velocity = 100, .Acceleration = 10'000};
+    MC_KQ_SetHardwareInputs_typ inputs{.Axis = slave, .Enable = true};
+    use(creep);
+    use(inputs);
+    const auto way_in_a_second = [&] {
+        plc.run(100ms);
+        const int before = slave.position();
+        plc.run(1s);
+        return slave.position() - before;
+    };
+    couple();
+    enable(creep);
+    EXPECT_NEAR(way_in_a_second(), 100, 1);
+    EXPECT_TRUE(creep.InVelocity);
+    creep.Velocity = -300;
+    plc.cycles(1);
+    EXPECT_FALSE(creep.InVelocity);
+    EXPECT_NEAR(way_in_a_second(), -300, 1);
+    EXPECT_NEAR(creep.ActualOffset, lead(), 2);
+    disable(creep);
+    EXPECT_EQ(way_in_a_second(), 0);
+
+    creep.Velocity = 200;
+    creep.PositiveParID = parid::digital_inputs_status_trigger1;
+    creep.NegativeParID = parid::digital_inputs_status_trigger2;
+    enable(creep);
+    for (const auto& [positive, negative, way] :
+         {std::tuple{false, false, 0}, {true, false, 200}, {true, true, 0}, {false, true, -200}}) {
+        inputs.Trigger1 = positive;
+        inputs.Trigger2 = negative;
+        EXPECT_NEAR(way_in_a_second(), way, 1) << positive << negative;
+    }
+    plc.stop();
+}
+
+class ShiftsOnAPeriodicMaster : public Shifts
+{
+protected:
+    ShiftsOnAPeriodicMaster() : Shifts({.master = MasterOn::other_drive, .master_axis = {.period = 3600}}) {}
+};
+
+TEST_F(ShiftsOnAPeriodicMaster, OffsetMovesOnlyInItsZone)
+{
+    MC_KQ_OffsetZone_typ zone{.Axis = slave,
+                              .Shift = 20,
+                              .Velocity = 500,
+                              .Acceleration = 20'000,
+                              .ZoneStart = 3500,
+                              .ZoneEnd = 100,
+                              .MasterMaxVelocity = 1000,
+                              .Mode = shift_mode::by_coupling_master};
+    use(zone);
+    couple();
+    move_to(master, 1000);
+    enable(zone);
+    raise(zone.StartShift);
+    ASSERT_TRUE(until([&] { return zone.ShiftStarted; })) << zone.ErrorID;
+    move_to(master, 3490);
+    EXPECT_EQ(lead(), 0);
+    move_to(master, 110, 1000);
+    EXPECT_EQ(lead(), 20);
+    EXPECT_TRUE(zone.ShiftDone);
+
+    zone.ZoneStart = 0;
+    zone.ZoneEnd = 3700;
+    raise(zone.StartShift);
+    ASSERT_TRUE(until([&] { return zone.Error; }));
+    EXPECT_EQ(zone.ErrorID, 29217);
+    EXPECT_TRUE(gear.InGear);
+    plc.stop();
+}
+
+} // namespace
