@@ -9,15 +9,13 @@
 namespace motion_library
 {
 
-/// The automat runs the cams that are loaded under 1 to this index.
-inline constexpr uint8_t last_automat_cam = 14;
-
 /// Returns the automat's index for a `CamTableID` of an extended coupling, or nothing when it names no cam.
 constexpr std::optional<uint16_t> cam_index_of(uint8_t table_id)
 {
     if (table_id == cam_table_id::line)
         return cam_index::line;
-    return table_id >= 1 && table_id <= last_automat_cam ? std::optional<uint16_t>(table_id) : std::nullopt;
+    return table_id >= 1 && table_id <= cam_index::last_loaded ? std::optional<uint16_t>(table_id)
+                                                               : std::nullopt;
 }
 
 /// Adds the half and cuts the fraction off. False: the result has no 32 bits, and `factor` is unchanged.

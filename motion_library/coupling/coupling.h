@@ -143,8 +143,10 @@ void run_coupling(typename Hooks::Block& block)
                                        .on_disable = OnDisable::own_way,
                                        .halt_state = coupling::running_out,
                                        .must_halt = coupling::commands_slave<Hooks>});
+    call.begin_call();
     Hooks::notice(block);
-    call.run([&] { return coupling::step<Hooks>(call); });
+    call.run_states([&] { return coupling::step<Hooks>(call); });
+    call.end_call();
     Hooks::show(block, coupling::phase_of(call.kept.State));
 }
 

@@ -184,6 +184,8 @@ struct CouplingHooks
         blocks.create_all(list);
     }
     static void writes(Block&, CyclicWriteRequest&) {}
+    /// Returns false to keep the program back until a later call.
+    static bool is_ready_for_program(Block&) { return true; }
     /// Enters the movement of `Stage::approach`. The next stage begins when the slave stands.
     static uint16_t approach(Block&, ParameterList&) { return 0; }
     static uint16_t master_value(Block&, int32_t) { return 0; }

@@ -406,6 +406,8 @@ Step send_program(Call<Hooks>& call)
 {
     if (const auto step = hindrance<Hooks>(call))
         return *step;
+    if (!Hooks::is_ready_for_program(call.block))
+        return Step::wait;
     constexpr Wish program = {.what = Wish::For::list, .request = request::program, .resets_shifts = true};
     return send_request<Hooks>(call, program, program_answer, first_values);
 }

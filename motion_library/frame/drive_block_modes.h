@@ -17,6 +17,7 @@ inline constexpr uint16_t not_equal = 5;
 inline constexpr uint16_t at_or_above = 6;
 // ARITH
 inline constexpr uint16_t no_result = 0;
+inline constexpr uint16_t sum = 1;
 inline constexpr uint16_t difference = 2;
 inline constexpr uint16_t product = 3;
 inline constexpr uint16_t weighted_sum = 4;
@@ -24,11 +25,16 @@ inline constexpr uint16_t weighted_sum = 4;
 inline constexpr uint16_t select_input = 1;
 // BIT
 inline constexpr uint16_t pack_inputs = 4;
+// COUNT
+inline constexpr uint16_t inputs_differ = 5;
+// LATCH
+inline constexpr uint16_t latch_without_window = 4;
 // EVWR
 inline constexpr uint16_t when_event_begins = 1;
 inline constexpr uint16_t while_event_lasts = 2;
 // LOGIC: the mode is the truth table of the four inputs.
 inline constexpr uint16_t first_not_second = 0x0002;
+inline constexpr uint16_t first_and_second = 0x0008;
 inline constexpr uint16_t first_or_second = 0x000E;
 inline constexpr uint16_t first_or_second_not_third_and_fourth = 0x0E00;
 inline constexpr uint16_t all_four = 0x8000;

@@ -56,6 +56,7 @@ inline constexpr uint8_t end = 255; ///< as next state it ends the automat; as a
 namespace cam_index
 {
 inline constexpr uint16_t none = 0;
+inline constexpr uint16_t last_loaded = 14;
 inline constexpr uint16_t line = 0xFFFF; ///< master and slave length 1: the state's factors make a gear of it
 inline constexpr uint16_t point = 0xFFFE; ///< length 0: the state consists of its compensation
 } // namespace cam_index

@@ -9,6 +9,7 @@
 #include "cam_dwell.h"
 #include "cam_in_out.h"
 #include "cam_transition.h"
+#include "cross_cutter.h"
 #include "cyclic_data.h"
 #include "cyclic_moves.h"
 #include "drive_setup.h"

@@ -14,7 +14,8 @@
 namespace shift_mode
 {
 inline constexpr uint16_t in_time = 1;
-inline constexpr uint16_t with_master = 2; ///< as `in_time` when the master has its maximum speed, else slower
+inline constexpr uint16_t with_master =
+    2; ///< as `in_time` when the master has its maximum speed, else slower
 inline constexpr uint16_t over_master_distance = 3;
 inline constexpr uint16_t at_velocity = 4; ///< for as long as `VelocityShift` is set
 
@@ -30,7 +31,8 @@ namespace shift_kind
 {
 inline constexpr uint16_t absolute = 0; ///< the shift to reach; each coupling begins at 0
 inline constexpr uint16_t additive = 1; ///< added to the last target; each coupling begins at 0
-inline constexpr uint16_t absolute_kept = 2; ///< the next coupling goes on counting, if the block stays enabled
+inline constexpr uint16_t absolute_kept =
+    2; ///< the next coupling goes on counting, if the block stays enabled
 inline constexpr uint16_t additive_kept = 3;
 } // namespace shift_kind
 
@@ -105,7 +107,8 @@ struct Shift_typ
     bool Busy;          ///< out
     bool Error;         ///< out
     bool ShiftDone;     ///< out: the shift has come to rest at its target
-    bool ShiftStarted;  ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    bool
+        ShiftStarted; ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
     uint8_t StartLatch;
     uint8_t VelocityLatch;
     bool RunsAtVelocity;
@@ -206,13 +209,13 @@ struct MC_KQ_OffsetZone_typ
 {
     static constexpr auto exported_name = "MC_KQ_OffsetZone";
 
-    DRX40AXIS_typ* Axis;     ///< in, the slave
-    float Shift;             ///< in, taken at the edge of `StartShift`
-    float Velocity;          ///< in, not 0; reached when the master has its maximum speed
-    float Acceleration;      ///< in, above 0
-    float ZoneStart;         ///< in, within the interval
-    float ZoneEnd;           ///< in
-    uint16_t ShiftParID;     ///< in, parameter of the drive that the offset follows, all in drive units; 0 = none
+    DRX40AXIS_typ* Axis; ///< in, the slave
+    float Shift;         ///< in, taken at the edge of `StartShift`
+    float Velocity;      ///< in, not 0; reached when the master has its maximum speed
+    float Acceleration;  ///< in, above 0
+    float ZoneStart;     ///< in, within the interval
+    float ZoneEnd;       ///< in
+    uint16_t ShiftParID; ///< in, parameter of the drive that the offset follows, all in drive units; 0 = none
     float MasterMaxVelocity; ///< in; 0 = the speed that the master has at the start of the shift
     float MasterInterval;    ///< in; 0 = the master's period
     uint16_t Mode;           ///< in, `shift_mode::by_slave` or `shift_mode::by_coupling_master`
@@ -251,12 +254,13 @@ struct MC_KQ_OffsetZone_typ
     uint8_t ListLockKey;
     uint8_t ShiftLockKey;
     uint8_t StartLatch;
-    bool Enable;       ///< in
-    bool StartShift;   ///< in, a rising edge starts a shift; with a `ShiftParID` it only renews zone and limits
-    bool Valid;        ///< out: the slave is coupled, and `ActualShift` counts
-    bool Busy;         ///< out
-    bool Error;        ///< out
-    bool ShiftDone;    ///< out: the shift has come to rest at its target
-    bool ShiftStarted; ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    bool Enable;     ///< in
+    bool StartShift; ///< in, a rising edge starts a shift; with a `ShiftParID` it only renews zone and limits
+    bool Valid;      ///< out: the slave is coupled, and `ActualShift` counts
+    bool Busy;       ///< out
+    bool Error;      ///< out
+    bool ShiftDone;  ///< out: the shift has come to rest at its target
+    bool
+        ShiftStarted; ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
 };
 MOTION_BLOCK(MC_KQ_OffsetZone);

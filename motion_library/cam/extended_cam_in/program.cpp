@@ -22,17 +22,6 @@ constexpr auto past_exit = dfx::cmp::result_value;
 constexpr auto not_waiting = dfx::mux::output_value_i4;
 constexpr auto exit_due = dfx::logic::result_value;
 
-constexpr uint32_t cam_type_mask = 0x01, status_mask = 0x03, state_mask = 0xFF;
-constexpr uint32_t cam_type_shift = 0, status_shift = 6, state_shift = 8;
-
-// clang-format off
-constexpr Wire status_word[] = {
-    {dfx::bit::parid_input1, Slot::automat_actual_cam_type}, {dfx::bit::operand_a1, cam_type_mask}, {dfx::bit::operand_b1, cam_type_shift},
-    {dfx::bit::parid_input2, Slot::automat_status},          {dfx::bit::operand_a2, status_mask},   {dfx::bit::operand_b2, status_shift},
-    {dfx::bit::parid_input3, Slot::automat_actual_state},    {dfx::bit::operand_a3, state_mask},    {dfx::bit::operand_b3, state_shift},
-    {dfx::bit::mode, pack_inputs}};
-// clang-format on
-
 /// The second one takes the length of the lead-in off while a compensation runs.
 constexpr Wire places[] = {{dfx::arith::mode[0], difference},
                            {dfx::arith::parid_input2[0], Slot::automat_cam_offset},
@@ -66,7 +55,7 @@ constexpr Wire exit_writers[] = {{dfx::evwr::parid_event_input[0], exit_due},
 
 /// Each reads only earlier ones.
 constexpr DriveBlockRow application[] = {{DriveBlockKind::var},
-                                         {DriveBlockKind::bit, 1, status_word},
+                                         {DriveBlockKind::bit, 1, packed_status::wires},
                                          {DriveBlockKind::arith, 2, places},
                                          {DriveBlockKind::cmp, 1, exit_comparator},
                                          {DriveBlockKind::mux, 1, coupled_states},
@@ -193,11 +182,7 @@ AutomatStatus status_of(const Block& block)
     const auto& kept = block.Internal;
     const std::optional<uint16_t> word =
         cyclic_value<uint16_t>(kept.SlaveLatch, kept.StatusParID, kept.StatusOffset);
-    if (!word || !has_program(block))
-        return {};
-    return {.compensates = (*word >> cam_type_shift & cam_type_mask) != 0,
-            .status = static_cast<uint8_t>(*word >> status_shift & status_mask),
-            .state = static_cast<uint8_t>(*word >> state_shift & state_mask)};
+    return word && has_program(block) ? packed_status::unpack(*word) : AutomatStatus{};
 }
 
 DriveBlocks drive_blocks_of(const Block& block)

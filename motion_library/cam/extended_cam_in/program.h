@@ -5,6 +5,7 @@
 
 #include "extended_cam_in.h"
 
+#include "coupling/automat_status.h"
 #include "coupling/coupling_kind.h"
 
 namespace motion_library::extended_cam_in
@@ -41,15 +42,6 @@ constexpr bool starts_directly(uint16_t mode)
 {
     return mode == cam_coupling_mode::direct || mode == cam_coupling_mode::direct_with_lead_out;
 }
-
-struct AutomatStatus
-{
-    bool compensates = false;
-    uint8_t status = automat_status::stopped;
-    uint8_t state = automat_state::end;
-
-    bool runs() const { return status == automat_status::running; }
-};
 
 /// Returns whether the slave's automat still has the program of this kind of block.
 bool has_program(const Block&);

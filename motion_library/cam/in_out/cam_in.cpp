@@ -75,7 +75,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
             block.Periodic = id == cam_in_table::line_periodic;
             return true;
         }
-        if (id < 1 || id > last_automat_cam)
+        if (id < 1 || id > cam_index::last_loaded)
             return false;
         block.CamIndex = id;
         block.Periodic = object_of(block.SlaveLatch).mcMod->camProfile[id - 1].periodic != 0;

@@ -19,7 +19,10 @@ bool has_master(const DRX40AXIS_typ* slave)
     return coupling.autMasterAxis != nullptr || coupling.autMasterParIdIn != 0;
 }
 
-float present_speed(const DRX40AXIS_typ& axis) { return std::max(standstill_speed, std::abs(axis.status.speed)); }
+float present_speed(const DRX40AXIS_typ& axis)
+{
+    return std::max(standstill_speed, std::abs(axis.status.speed));
+}
 
 } // namespace
 

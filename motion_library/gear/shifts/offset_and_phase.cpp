@@ -17,7 +17,10 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
     static constexpr ShiftOf shift = which;
     static constexpr uint16_t id = generator_owner(which);
 
-    static uint16_t generator_mode(const Block& block) { return block.ModeLatch & ~shift_mode::by_coupling_master; }
+    static uint16_t generator_mode(const Block& block)
+    {
+        return block.ModeLatch & ~shift_mode::by_coupling_master;
+    }
 
     static bool follows_master(const Block& block)
     {
@@ -35,7 +38,8 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
         const bool mode_exists =
             (block.ModeLatch >= shift_mode::in_time && block.ModeLatch <= shift_mode::at_velocity) ||
             (shift == ShiftOf::offset && follows_master(block));
-        const uint8_t last_output = Base::by_parameter(block) ? shift_output::whole : shift_output::since_start;
+        const uint8_t last_output =
+            Base::by_parameter(block) ? shift_output::whole : shift_output::since_start;
         return mode_exists && block.RelativeLatch <= last_output ? 0 : error::input_parameter_invalid;
     }
 
@@ -89,7 +93,8 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
         if (request == Request::initialise)
             block.OutputReference = block.NextTarget;
         else if (request == Request::start)
-            block.OutputReference = Base::status(block) > GeneratorStatus::at_rest ? block.Target : Base::output(block);
+            block.OutputReference =
+                Base::status(block) > GeneratorStatus::at_rest ? block.Target : Base::output(block);
     }
 
     static void sent(Block& block, Request request)
@@ -124,5 +129,11 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
 } // namespace
 } // namespace motion_library::shift
 
-void MC_KQ_Offset(MC_KQ_Offset_typ* block) { motion_library::shift::ShiftFunction<ShiftOf::offset>::run(*block); }
-void MC_KQ_Phasing(MC_KQ_Phasing_typ* block) { motion_library::shift::ShiftFunction<ShiftOf::phase>::run(*block); }
+void MC_KQ_Offset(MC_KQ_Offset_typ* block)
+{
+    motion_library::shift::ShiftFunction<ShiftOf::offset>::run(*block);
+}
+void MC_KQ_Phasing(MC_KQ_Phasing_typ* block)
+{
+    motion_library::shift::ShiftFunction<ShiftOf::phase>::run(*block);
+}

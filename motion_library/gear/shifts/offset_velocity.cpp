@@ -35,7 +35,8 @@ constexpr Wire direction_bits[] = {
     {dfx::bit::mode, pack_inputs},
 };
 
-constexpr Wire speed_selector[] = {{dfx::mux::parid_selector_input, direction}, {dfx::mux::max_selector_value, 3}};
+constexpr Wire speed_selector[] = {{dfx::mux::parid_selector_input, direction},
+                                   {dfx::mux::max_selector_value, 3}};
 
 constexpr DriveBlockRow velocity_blocks[] = {
     {DriveBlockKind::var},
@@ -53,7 +54,10 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
     static constexpr bool starts_when_created = true;
     static constexpr uint16_t switch_off_tail = 0;
 
-    static bool is_switched(const Block& block) { return block.PositiveLatch != 0 || block.NegativeLatch != 0; }
+    static bool is_switched(const Block& block)
+    {
+        return block.PositiveLatch != 0 || block.NegativeLatch != 0;
+    }
     static float converted(const Block& block, float input)
     {
         return to_drive_speed(object_of(block.AxisLatch).modulo, input);
@@ -77,7 +81,10 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
     }
 
     static uint16_t kind(const Block&) { return shift_kind::absolute; }
-    static CheckedInputs fixed_inputs(const Block& block) { return {{block.VelocityParID, block.ParIDLatch}}; }
+    static CheckedInputs fixed_inputs(const Block& block)
+    {
+        return {{block.VelocityParID, block.ParIDLatch}};
+    }
 
     static DriveBlocks drive_blocks(const Block& block)
     {
@@ -97,7 +104,9 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
     static void writes(Block& block, CyclicWriteEntry& entry)
     {
         if (block.ParIDLatch == 0)
-            entry = {.parId = drive_blocks(block)(written_speed), .size = sizeof(float), .slotIndex = &block.SpeedSlot};
+            entry = {.parId = drive_blocks(block)(written_speed),
+                     .size = sizeof(float),
+                     .slotIndex = &block.SpeedSlot};
     }
 
     static void write_speed(Block& block, const DriveBlocks& blocks, float speed)
@@ -211,11 +220,15 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
         run_shift<OffsetVelocity>(block);
         block.InVelocity = block.InVelocity && block.Valid;
         block.ActualOffset =
-            block.Valid ? static_cast<float>(output(block) * object_of(block.AxisLatch).modulo.reciprocal64) : 0;
+            block.Valid ? static_cast<float>(output(block) * object_of(block.AxisLatch).modulo.reciprocal64)
+                        : 0;
     }
 };
 
 } // namespace
 } // namespace motion_library::shift
 
-void MC_KQ_OffsetVelocity(MC_KQ_OffsetVelocity_typ* block) { motion_library::shift::OffsetVelocity::run(*block); }
+void MC_KQ_OffsetVelocity(MC_KQ_OffsetVelocity_typ* block)
+{
+    motion_library::shift::OffsetVelocity::run(*block);
+}

@@ -56,8 +56,8 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
                                const ModuloRecord& units, uint16_t& master_source)
     {
         GeneratorMaster master = {};
-        if (const uint16_t error =
-                find_generator_master(block.AxisLatch, block.ModeLatch, units, block.MasterMaxVelocity, master))
+        if (const uint16_t error = find_generator_master(block.AxisLatch, block.ModeLatch, units,
+                                                         block.MasterMaxVelocity, master))
             return error;
         const std::optional<Zone> zone = zone_of(block, master);
         if (!zone)
@@ -69,7 +69,8 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
         list.set_changed(blocks(mpgen::max_master_speed), master.max_speed, shadow.masterSpeed);
         list.set_changed(blocks(mpgen::max_acceleration), to_drive_speed(units, block.Acceleration),
                          shadow.acceleration);
-        list.set_changed(blocks(mpgen::max_speed), to_drive_speed(units, std::abs(block.Velocity)), shadow.speed);
+        list.set_changed(blocks(mpgen::max_speed), to_drive_speed(units, std::abs(block.Velocity)),
+                         shadow.speed);
         list.set_changed(blocks(mpgen::master_start_position_interval), zone->start, shadow.zoneStart);
         list.set_changed(blocks(mpgen::master_end_position_interval), zone->end, shadow.zoneEnd);
         if (request == Request::initialise) // the generator takes it only while it is off

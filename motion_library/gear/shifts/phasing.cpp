@@ -123,7 +123,8 @@ Step phasing_step(PhasingCall& call, MC_Phasing_typ& block)
     case awaiting_fresh_status:
         return every_record_served(&call.axis(), block.CyclicMark) ? call.go(awaiting_rest) : Step::wait;
     default: {
-        const auto status = cyclic_value<GeneratorStatus>(&call.axis(), block.StatusParID, block.StatusOffset);
+        const auto status =
+            cyclic_value<GeneratorStatus>(&call.axis(), block.StatusParID, block.StatusOffset);
         return status == GeneratorStatus::at_rest ? call.go(done_state) : Step::wait;
     }
     }

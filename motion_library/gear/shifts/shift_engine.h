@@ -153,8 +153,8 @@ private:
 
         if (!call_.enabled())
             return leave();
-        constexpr uint32_t unchanged =
-            check::axis_unchanged | check::input1_unchanged | check::input2_unchanged | check::input3_unchanged;
+        constexpr uint32_t unchanged = check::axis_unchanged | check::input1_unchanged |
+                                       check::input2_unchanged | check::input3_unchanged;
         if (!call_.ready(unchanged, Hooks::fixed_inputs(block_)))
             return Step::wait;
         switch (block_.State) {
@@ -184,7 +184,10 @@ private:
         return call_.go(creating);
     }
 
-    Step leave() { return call_.go(block_.State >= watching || generator_runs() ? uint8_t{switching_off} : idle_state); }
+    Step leave()
+    {
+        return call_.go(block_.State >= watching || generator_runs() ? uint8_t{switching_off} : idle_state);
+    }
 
     // ---- Cyclic data
 
@@ -327,7 +330,8 @@ private:
         if (answer == ListAnswer::pending)
             return Step::wait;
         block_.GeneratorPhase = not_booked;
-        return answer == ListAnswer::done ? call_.halted() : call_.fail_at_once(error::input_parameter_invalid);
+        return answer == ListAnswer::done ? call_.halted()
+                                          : call_.fail_at_once(error::input_parameter_invalid);
     }
 
     Block& block_;

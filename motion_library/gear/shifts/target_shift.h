@@ -25,7 +25,10 @@ struct TargetShift : ShiftHooks<Record>
     using ShiftHooks<Record>::status;
 
     static bool by_parameter(const Block& block) { return block.ParIDLatch != 0; }
-    static bool at_velocity(const Block& block) { return Own::generator_mode(block) == shift_mode::at_velocity; }
+    static bool at_velocity(const Block& block)
+    {
+        return Own::generator_mode(block) == shift_mode::at_velocity;
+    }
     /// Returns whether the block itself gives the generator its targets.
     static bool has_target(const Block& block) { return !by_parameter(block) && !at_velocity(block); }
     static bool is_additive(const Block& block) { return (block.KindLatch & shift_kind::additive) != 0; }
@@ -111,11 +114,13 @@ struct TargetShift : ShiftHooks<Record>
         int32_t step = 0;
         if (has_target(block) && !to_drive_position(units, block.ShiftAtEdge, step))
             return false;
-        block.NextTarget = is_additive(block) ? block.Target + step : step; // wraps, as the drive's position does
+        block.NextTarget =
+            is_additive(block) ? block.Target + step : step; // wraps, as the drive's position does
         return true;
     }
 
-    static uint16_t add_parameters(Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
+    static uint16_t add_parameters(Block& block, const DriveBlocks& blocks, ParameterList& list,
+                                   Request request)
     {
         const ModuloRecord* units = shift_units(block.AxisLatch, Own::shift, by_parameter(block));
         if (units == nullptr || !std::isfinite(block.Velocity) || !std::isfinite(block.Acceleration) ||
@@ -216,7 +221,9 @@ struct TargetShift : ShiftHooks<Record>
         block.ShiftDone = block.ShiftDone && block.Valid;
         block.ShiftStarted = block.ShiftStarted && block.Valid;
         block.ActualShift =
-            block.Valid ? static_cast<float>(static_cast<double>(output(block) - reference) / block.UnitsFactor) : 0;
+            block.Valid
+                ? static_cast<float>(static_cast<double>(output(block) - reference) / block.UnitsFactor)
+                : 0;
     }
 };
 

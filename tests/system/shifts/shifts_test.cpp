@@ -54,8 +54,10 @@ protected:
     int lead() const { return slave.position() - master.position() * 3 / 2; }
 
     MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 2};
-    MC_KQ_Offset_typ offset{.Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
-    MC_KQ_Phasing_typ phase{.Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    MC_KQ_Offset_typ offset{
+        .Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    MC_KQ_Phasing_typ phase{
+        .Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
 };
 
 TEST_F(Shifts, ArriveAtTheirTargetsToTheUnit)
@@ -151,7 +153,8 @@ TEST_F(Shifts, FollowAMasterOrRunAtASpeed)
 
 TEST_F(Shifts, StandardPhasingGoesToItsLastTarget)
 {
-    MC_Phasing_typ phasing{.Master = master, .Slave = slave, .PhaseShift = 400, .Velocity = 1000, .Acceleration = 10'000};
+    MC_Phasing_typ phasing{
+        .Master = master, .Slave = slave, .PhaseShift = 400, .Velocity = 1000, .Acceleration = 10'000};
     use(phasing);
     raise(phasing.Execute);
     EXPECT_EQ(phasing.ErrorID, 29207) << "not coupled";

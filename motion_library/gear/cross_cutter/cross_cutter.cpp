@@ -1,0 +1,302 @@
+// MC_KQ_CrossCutterControl on the frame of the couplings: it follows the automat from cut to cut, and gives it the signals for
+// `Signal` and `Update`.
+
+#include "coupling/coupling.h"
+#include "gear/cross_cutter/cut_program.h"
+
+#include "function_block_ids.h"
+
+#include <cstring>
+#include <utility>
+
+namespace motion_library::cross_cutter
+{
+
+namespace
+{
+
+enum : uint8_t
+{
+    update_request = 1,
+    start_request,
+    signal_request
+};
+
+AutomatStatus status_of(const Block& block)
+{
+    const auto& kept = block.Internal;
+    const auto word = cyclic_value<uint16_t>(kept.SlaveLatch, kept.StatusParID, kept.StatusOffset);
+    const bool own_program = object_of(kept.SlaveLatch).autParFbId == fb_id::MC_KQ_CrossCutterControl;
+    return word && own_program ? packed_status::unpack(*word) : AutomatStatus{};
+}
+
+/// Gives the drive the length of the next product. Returns false until the drive has it: its network chooses states of the
+/// automat then, and a list that arrived in that cycle would write into the wrong one.
+bool length_has_arrived(Block& block)
+{
+    auto& kept = block.Internal;
+    const int32_t length = next_length(block);
+    CyclicWriteSlot* slot = own_write_slot(kept.SlaveLatch, kept.LengthParID, kept.LengthSlot);
+    if (slot != nullptr && std::memcmp(slot->value, &length, sizeof(length)) != 0) {
+        std::memcpy(slot->value, &length, sizeof(length));
+        kept.LengthMark = cyclic_mark(kept.SlaveLatch) + 1; // it leaves with the next frame
+        kept.LengthOnItsWay = true;
+    }
+    kept.LengthOnItsWay = kept.LengthOnItsWay && !every_record_served(kept.SlaveLatch, kept.LengthMark);
+    return !kept.LengthOnItsWay;
+}
+
+/// The next state has begun, with the values that it had at that moment.
+void count_cut(Block& block, uint8_t next_state)
+{
+    auto& kept = block.Internal;
+    ++block.CutCount;
+    if (next_state == cut_with_new_offset)
+        kept.KnifeOffset = kept.ProgrammedOffset;
+    if (!corrects_at_once(block))
+        kept.Values.Correction = 0;
+}
+
+void follow_automat(Block& block)
+{
+    auto& kept = block.Internal;
+    const AutomatStatus automat = status_of(block);
+    const bool cuts = automat.runs() && is_cutting(automat.state);
+    const bool in_material = cuts && !automat.compensates;
+    if (block.OutOfCut && !in_material)
+        count_cut(block, automat.state);
+    block.OutOfCut = in_material;
+    block.InCut = cuts && automat.compensates;
+    block.StatusReady = automat.status == automat_status::standby && !kept.Cutting;
+
+    if (kept.ChangeSignalled && cuts != kept.SignalledWhileCutting) // the automat has used the signal up
+        kept.ChangeSignalled = false;
+    const auto latch = cyclic_value<int32_t>(kept.SlaveLatch, kept.LatchParID, kept.LatchOffset);
+    if (cuts && automat.state != corrected_cut && latch && *latch != kept.LastLatch) {
+        kept.LastLatch = *latch;
+        block.LatchedPosition = *latch - kept.Values.MasterDistance / 2;
+    }
+}
+
+/// A knife that stands reaches a new offset on its way to the first cut.
+void aim_at_first_cut(Block& block)
+{
+    auto& kept = block.Internal;
+    const int32_t period = period_of(block);
+    const int32_t way = period - position_of(object_of(kept.SlaveLatch).modulo).inside + kept.Values.Offset;
+    kept.FirstSlaveDistance = way > period ? way - period : way;
+    kept.KnifeOffset = kept.Values.Offset;
+}
+
+void add_start(const Block& block, AutomatList& automat)
+{
+    automat.reset_signals(automat_signal::all)
+        .command(start_mode(block) == cut_mode::restart ? automat_restart : ncSTART);
+}
+
+void add_update(Block& block, AutomatList& automat)
+{
+    const auto& kept = block.Internal;
+    const AutomatStatus status = status_of(block);
+    if (start_mode(block) != cut_mode::restart && (!kept.Started || status.state == parked))
+        aim_at_first_cut(block);
+    automat.begin_change(kept.Started ? automat_lock::until_next_state : automat_lock::none);
+    add_program(block, automat, kept.Started);
+    automat.end_change();
+    if (kept.Started && corrects_at_once(block) && kept.Values.Correction != 0)
+        automat.set_signals(correction_signal);
+    if (kept.Started && kept.Values.Offset != kept.KnifeOffset)
+        automat.set_signals(offset_signal);
+}
+
+/// A knife that parks stands half a turn before its next cut.
+void add_signal(Block& block, AutomatList& automat)
+{
+    auto& kept = block.Internal;
+    if (kept.ChangeSignalled) {
+        automat.reset_signals(change_signal);
+        return;
+    }
+    if (!kept.Cutting) {
+        kept.FirstSlaveDistance = period_of(block) - period_of(block) / 2;
+        automat.begin_change(automat_lock::until_next_state);
+        automat.state(first_cut).set(aut::slave_distance, kept.FirstSlaveDistance).end_change();
+    }
+    automat.set_signals(change_signal);
+}
+
+constexpr uint16_t start_states[] = {state_standstill};
+constexpr Stage stages[] = {Stage::claim, Stage::application, Stage::link,
+                            Stage::reads, Stage::writes,      Stage::program};
+
+struct CrossCutter : CouplingHooks<Block>
+{
+    static constexpr CouplingKind kind = {
+        .fb_id = fb_id::MC_KQ_CrossCutterControl,
+        .axis_state = state_cam_coupling,
+        .start_states = start_states,
+        .stages = stages,
+        .automat_states = cut_states,
+        .again = Again::nothing,
+        .shows_lost_halt = true,
+        .errors = {.start_at_rest = error::parameter_list_failed, .list = error::parameter_list_failed}};
+
+    static uint16_t take_inputs(Block& block)
+    {
+        auto& kept = block.Internal;
+        if (kept.SlaveLatch->head.interface_type == interface_type::can)
+            return error::not_available_on_can;
+        if (period_of(block) == 0)
+            return error::no_period;
+        kept.Mode = block.CutMode;
+        if (!convert_inputs(block, false, false))
+            return error::input_parameter_invalid;
+        kept.Cutting = block.Signal;
+        kept.Started = kept.ChangeSignalled = kept.UpdateWaits = kept.LengthOnItsWay = false;
+        kept.UpdateLatch = 0;
+        kept.LastLatch = 0;
+        kept.KnifeOffset = kept.Values.Offset;
+
+        CheckFunctMultiRequest ready = {
+            kept.SlaveLatch, kept.SlaveLatch, kept.MasterLatch, kept.MasterLatch, 0, 0, coupling::can_move};
+        CheckFunctMulti(ready);
+        return ready.errorId;
+    }
+
+    static float max_master_speed(const Block& block)
+    {
+        return master_of(block).max_speed(block.Internal.Values.MasterSpeed);
+    }
+
+    static DriveBlocks drive_blocks(const Block& block) { return drive_blocks_of(block); }
+
+    static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        add_network(blocks, list);
+        block.Internal.StatusParID = blocks(packed_status::word);
+        block.Internal.LatchParID = blocks(latched_cut);
+        block.Internal.LengthParID = blocks(product_length);
+    }
+
+    static void reads(Block& block, CyclicReadRequest& request)
+    {
+        auto& kept = block.Internal;
+        request.entry[0] = {
+            .parId = kept.LatchParID, .size = sizeof(int32_t), .valueOffset = &kept.LatchOffset};
+        request.entry[1] = {
+            .parId = kept.StatusParID, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
+    }
+
+    static void writes(Block& block, CyclicWriteRequest& request)
+    {
+        auto& kept = block.Internal;
+        request.entry[0] = {
+            .parId = kept.LengthParID, .size = sizeof(int32_t), .slotIndex = &kept.LengthSlot};
+    }
+
+    static bool is_ready_for_program(Block& block) { return length_has_arrived(block); }
+
+    static uint16_t program(Block& block, AutomatList& automat)
+    {
+        if (start_mode(block) != cut_mode::restart)
+            aim_at_first_cut(block);
+        add_program(block, automat.lock(automat_lock::none), false);
+        if (block.Internal.Cutting)
+            add_start(block, automat);
+        return 0;
+    }
+
+    static void notice(Block& block)
+    {
+        edge::note(block.Internal.UpdateLatch, block.Update);
+        block.DataUpdated = block.DataUpdated && block.Update;
+        if (block.Internal.Watching && block.Internal.SlaveLatch != nullptr)
+            follow_automat(block);
+    }
+
+    /// Signals are given between two cuts only: they then can't come too late for the end of the state.
+    static Wish watch(Block& block)
+    {
+        auto& kept = block.Internal;
+        if (!std::exchange(kept.Watching, true))
+            follow_automat(block);
+        if (!length_has_arrived(block))
+            return {};
+
+        const bool is_parked = status_of(block).state == parked;
+        if (!kept.Started || block.InCut || is_parked) {
+            kept.Cutting = block.Signal;
+            if (!kept.Started && kept.Cutting)
+                return Wish::list(start_request);
+            const bool must_change = kept.Started && kept.Cutting == is_parked;
+            if (must_change != kept.ChangeSignalled)
+                return Wish::list(signal_request);
+        }
+
+        const bool would_turn_back = block.OutOfCut && corrects_at_once(block) && block.LengthCorrection != 0;
+        if (!kept.UpdateWaits && !would_turn_back && edge::take(kept.UpdateLatch)) {
+            if (!convert_inputs(block, true, kept.Started))
+                return Wish::halt(error::input_parameter_invalid);
+            kept.UpdateWaits = true;
+        }
+        if (!kept.UpdateWaits || would_turn_back || !length_has_arrived(block))
+            return {};
+        return {.what = Wish::For::list, .request = update_request, .resets_shifts = !kept.Started};
+    }
+
+    static uint16_t change(Block& block, AutomatList& automat, uint8_t request)
+    {
+        switch (request) {
+        case update_request: add_update(block, automat); break;
+        case start_request: add_start(block, automat); break;
+        default: add_signal(block, automat); break;
+        }
+        return 0;
+    }
+
+    static void sent(Block& block, uint8_t request)
+    {
+        auto& kept = block.Internal;
+        if (request == signal_request) {
+            kept.ChangeSignalled = !kept.ChangeSignalled;
+            kept.SignalledWhileCutting = !kept.Cutting;
+        } else if (request == update_request) {
+            kept.UpdateWaits = false;
+        } else {
+            kept.Started = kept.Cutting;
+        }
+    }
+
+    static Wish taken(Block& block, uint8_t request)
+    {
+        if (request == request::program || request == update_request)
+            block.Internal.ProgrammedOffset = block.Internal.Values.Offset;
+        block.DataUpdated = block.DataUpdated || request == update_request;
+        return {};
+    }
+
+    static void halt(Block& block, AutomatList& automat)
+    {
+        if (block.Internal.Started)
+            CouplingHooks::halt(block, automat);
+    }
+
+    static void show(Block& block, Phase phase)
+    {
+        block.Active = phase != Phase::off;
+        if (block.Active)
+            return;
+        block.Internal.Watching = false;
+        block.DataUpdated = block.StatusReady = block.InCut = block.OutOfCut = false;
+        block.CutCount = 0;
+        block.LatchedPosition = 0;
+    }
+};
+
+} // namespace
+} // namespace motion_library::cross_cutter
+
+void MC_KQ_CrossCutterControl(MC_KQ_CrossCutterControl_typ* block)
+{
+    motion_library::run_coupling<motion_library::cross_cutter::CrossCutter>(*block);
+}

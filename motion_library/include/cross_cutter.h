@@ -1,0 +1,122 @@
+/// A rotary cutter. The slave is a drum with a knife that cuts a material once in each product length. It runs with the
+/// material while it cuts, and makes up the rest of its turn in between. All of that runs in the slave's drive.
+#pragma once
+
+#include "motion_block.h"
+
+/// `CutMode`: how the cutting begins.
+namespace cut_mode
+{
+inline constexpr uint16_t at_once = 0;
+inline constexpr uint16_t at_start_position =
+    0x100;                                 ///< the first cut lies at `StartPosition`, or some intervals later
+inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted
+/// Added to one of the three: `LengthCorrection` moves the coming cut, not the one after it.
+inline constexpr uint16_t correct_at_once = 0x8000;
+} // namespace cut_mode
+
+/// Cuts while `Enable` and `Signal` are set. The slave has a period, is switched on, homed and in StandStill; the middle of a
+/// cut lies at its position `CutOffset`. When `Signal` falls the knife makes the cut that it is heading for, and parks half a
+/// turn behind it. When `Enable` falls, and before an error shows, it is halted wherever it is.
+///
+/// Master values are in the units of `Master`, also with a `MasterParID`. An edge of `Update` takes all inputs again but
+/// `CutMode`, and while the knife runs not the three of the start. A new length holds from the next product that the drive
+/// begins. A `LengthCorrection` counts once for each `Update`. It needs a few cycles to reach the drive, so it can miss its
+/// product when it is given at the very end of a cut, with `correct_at_once` just before a cut. If the material runs backwards,
+/// the knife goes back no further than to the begin of its present cut or compensation.
+///
+/// `InCut` and `OutOfCut` are named after the drive's cam type: `InCut` is TRUE *between* the cuts, `OutOfCut` in the material.
+struct MC_KQ_CrossCutterControl_typ
+{
+    static constexpr auto exported_name = "MC_KQ_CrossCutterControl";
+
+    DRX40AXIS_typ* Master;    ///< in; may be 0 with a `MasterParID`
+    DRX40AXIS_typ* Slave;     ///< in
+    float SyncMasterDistance; ///< in, of a cut; 0 = computed from the knife's radius
+    float SyncSlaveDistance;  ///< in, of a cut; less than the period
+    float ProductLength;      ///< in, longer than a cut
+    float LengthCorrection;   ///< in, taken at `Update`
+    int16_t SyncSpeedPercent; ///< in, the knife is so much faster than the material; from -50
+    float KnifeRadius;        ///< in, drive units of the master
+    uint8_t KnifeCount;       ///< in
+    uint16_t CutMode;         ///< in, one of `cut_mode`
+    float CutOffset;          ///< in, a period at most in either direction
+    float StartPosition;      ///< in
+    float StartInterval;      ///< in; 0 = the product length
+    float FirstCutDistance;   ///< in, from the start to the first cut; 0 = half a product
+    uint8_t CamIndex;         ///< in, cam of a cut, 1 to 14; 0 or 253 = a straight line
+    uint16_t MasterParID;     ///< in, 0 = the master's set position
+    float MasterMaxVelocity;  ///< in; 0 = the speed that the master has
+    uint16_t ErrorID;         ///< out
+    uint32_t CutCount;        ///< out, since `Enable`
+    int32_t LatchedPosition;  ///< out, of the master at the coming cut, in drive units
+
+    /// The inputs in drive units.
+    struct Cut
+    {
+        int32_t MasterDistance; ///< of a cut
+        int32_t SlaveDistance;
+        int32_t Length;
+        int32_t Correction;
+        int32_t Offset;
+        int32_t StartPosition;
+        int32_t StartInterval;
+        int32_t FirstDistance;
+        float MasterSpeed;
+        uint16_t Cam;
+    };
+
+    struct
+    {
+        DRX40AXIS_typ* MasterLatch;
+        DRX40AXIS_typ* SlaveLatch;
+        Cut Values;
+        int32_t FirstSlaveDistance; ///< from where the knife stands, or parks, to its first cut
+        int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
+        int32_t ProgrammedOffset;   ///< the one that the drive was given last
+        int32_t LastLatch;
+        uint16_t Mode;
+        uint16_t MasterParIDLatch;
+        uint16_t ErrorNumber;
+        uint16_t DeferredError;
+        uint16_t StatusParID;
+        uint16_t StatusOffset;
+        uint16_t LatchParID;
+        uint16_t LatchOffset;
+        uint16_t LengthParID;
+        uint8_t LengthSlot;
+        uint8_t LengthMark;
+        bool LengthOnItsWay;
+        bool Watching; ///< the cyclic values are those of this coupling
+        bool Started;
+        bool Cutting;         ///< `Signal`, as it was taken last
+        bool ChangeSignalled; ///< the automat has the signal to park or to go on
+        bool SignalledWhileCutting;
+        bool UpdateWaits; ///< its inputs are taken, its list is not sent yet
+        uint8_t UpdateLatch;
+        uint8_t State;
+        uint8_t Request;
+        uint8_t Token;
+        uint8_t CyclicMark;
+        uint8_t SendChannel;
+        uint8_t ReceiveChannel;
+        uint8_t ListLockKey;
+        uint8_t CyclicLockKey;
+        uint8_t MasterListLockKey;
+        uint8_t MasterSendLockKey;
+        uint8_t ReceiveLockKey;
+    } Internal;
+
+    bool Enable;         ///< in
+    bool Update;         ///< in
+    bool Signal;         ///< in, taken between two cuts
+    bool Active;         ///< out: the drive has the program
+    bool Busy;           ///< out
+    bool CommandAborted; ///< out
+    bool Error;          ///< out
+    bool DataUpdated;    ///< out, while `Update` is set and for one call at least
+    bool StatusReady;    ///< out: a halted knife waits for `Signal`, and can be restarted
+    bool InCut;          ///< out
+    bool OutOfCut;       ///< out
+};
+MOTION_BLOCK(MC_KQ_CrossCutterControl);
