@@ -140,6 +140,9 @@ bool is_idle(const Block& block)
     if constexpr (HasEdgeLatch<Block>) {
         if (kept_of(block).ExecuteLatch != 0)
             return false;
+    } else if constexpr (HasExecute<Block>) {
+        if (block.Done || block.Error)
+            return false;
     }
     return !trigger_of(block) && kept_of(block).State == idle_state && !block.Busy;
 }
@@ -764,6 +767,13 @@ private:
         block.Busy = false;
         block.ErrorID = kept.ErrorNumber;
         block.Error = kept.State == error_state;
+        if constexpr (HasExecute<Block> && !HasEdgeLatch<Block>) {
+            // The result of a pulse stays in the outputs alone, so that an `Execute` in the next call counts as a new one.
+            if (!trigger_) {
+                kept.State = idle_state;
+                kept.ErrorNumber = 0;
+            }
+        }
     }
 
     /// A block that comes back to idle again and again goes on in its next call.

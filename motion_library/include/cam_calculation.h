@@ -117,9 +117,9 @@ struct MC_KQ_CalcSectionsFromCam_typ
     static constexpr auto exported_name = "MC_KQ_CalcSectionsFromCam";
 
     char DataObjectName[13]; ///< in
-    CamSectionPoint*
-        SectionsAddress; ///< in, room for one point more than the cam has polynomials; 129 always do
-    uint16_t ErrorID;    ///< out
+    /// in, room for one point more than the cam has polynomials; 129 always do
+    CamSectionPoint* SectionsAddress;
+    uint16_t ErrorID; ///< out
     uint8_t reserved_22[6];
     uint16_t ErrorNumber;
     uint8_t reserved_30[23];
@@ -138,8 +138,8 @@ struct MC_KQ_CalcPointsFromCam_typ
     static constexpr auto exported_name = "MC_KQ_CalcPointsFromCam";
 
     char DataObjectName[13]; ///< in
-    const float*
-        MasterPointsAddress;   ///< in, from 0 to a whole number; 0 = at equal distances over the period
+    /// in, from 0 to a whole number; 0 = at equal distances over the period
+    const float* MasterPointsAddress;
     float* SlavePointsAddress; ///< in, the table to fill
     uint16_t NumberOfPoints;   ///< in, at least 3
     uint16_t ErrorID;          ///< out

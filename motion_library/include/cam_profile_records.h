@@ -66,8 +66,8 @@ inline constexpr uint16_t best_fit_degree_6 = 0x0500;
 struct CamPointsOptions
 {
     uint16_t mode; ///< one of `cam_interpolation`
-    uint8_t
-        cyclic; ///< 1 = both ends get the same derivatives; otherwise they get the four below, also if those are 0
+    /// 1 = both ends get the same derivatives; otherwise they get the four below, also if those are 0.
+    uint8_t cyclic;
     uint8_t numberOfPolynomials; ///< at most; 0 = 128
     int32_t masterPeriod;        ///< only without master positions: the points divide it evenly
     float leftFirstDerivative;

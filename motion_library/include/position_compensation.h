@@ -8,11 +8,12 @@
 namespace deviation_mode
 {
 // These take the tables of both directions, or `Backlash`. They differ in how the drive changes from flank to flank.
-inline constexpr uint16_t backlash_by_speed = 1; ///< with `MaxFlangeChangeSpeed`
-inline constexpr uint16_t backlash_by_inertia =
-    2; ///< with `CompensationTime`, `NoiseLimit`, `BacklashInertia`
-inline constexpr uint16_t backlash_by_speed_and_time =
-    5; ///< with `MaxFlangeChangeSpeed`, `CompensationTime`, `NoiseLimit`
+/// With `MaxFlangeChangeSpeed`.
+inline constexpr uint16_t backlash_by_speed = 1;
+/// With `CompensationTime`, `NoiseLimit` and `BacklashInertia`.
+inline constexpr uint16_t backlash_by_inertia = 2;
+/// With `MaxFlangeChangeSpeed`, `CompensationTime` and `NoiseLimit`.
+inline constexpr uint16_t backlash_by_speed_and_time = 5;
 // These take one table for both directions.
 inline constexpr uint16_t pitch_error = 3;
 inline constexpr uint16_t pitch_error_with_time = 4; ///< with `Time`
@@ -70,15 +71,16 @@ struct MechPosDevCompInfo
 /// Keeps the compensation on as long as `Enable`, and switches it off before it shows an error. It needs a real axis, and
 /// one instance at a time may be enabled on it. Inputs are taken when `Enable` rises.
 ///
-/// A curve with a name is saved as a cam data object. If that object exists already, it is used and the table is not looked
-/// at, however it has changed. The curves take up to two of the cam indices 16 to 20. Computing them is one long call.
+/// A curve with a name, of at most 10 characters, is saved as a cam data object. If that object exists already, it is used
+/// and the table is not looked at, however it has changed; so the two curves need different names. They take up to two of
+/// the cam indices 16 to 20. Computing one is one long call.
 struct MC_KQ_MechPosDeviationComp_typ
 {
     static constexpr auto exported_name = "MC_KQ_MechPosDeviationComp";
 
     DRX40AXIS_typ* Axis;             ///< in
     MechPosDevCompPar Parameters;    ///< in
-    char DataObjectName[13];         ///< in, for the positive or the only curve; empty = it is not saved
+    char DataObjectName[13];         ///< in, of the positive or only curve; empty = not saved
     char NegativeDataObjectName[13]; ///< in
     float StartPosition;             ///< in, user units, where the curve of an existing data object begins
     float NegativeStartPosition;     ///< in, the same for the negative curve in a shifted mode

@@ -263,11 +263,17 @@ Step watch_status(Call& call)
     return Step::wait;
 }
 
-/// A set-up of cyclic data is seen to its end, like a request.
+/// Returns whether `Enable` has fallen in a state that can be left. A set-up of cyclic data is seen to its end.
 bool must_leave(const Call& call)
 {
     const uint8_t state = call.kept.State;
     return !call.enabled() && state >= finding_curve && state < switching_off;
+}
+
+/// After a lost drive the compensation may be another instance's.
+bool must_switch_off(const Compensation& block)
+{
+    return block.Internal.SwitchedOn && block.Internal.CompensationLockKey != 0;
 }
 
 Step step(Call& call, Compensation& block)
@@ -309,7 +315,7 @@ void MC_KQ_MechPosDeviationComp(MC_KQ_MechPosDeviationComp_typ* block)
               {.fb_id = fb_id::MC_KQ_MechPosDeviationComp,
                .on_disable = OnDisable::own_way,
                .halt_state = switching_off,
-               .must_halt = [](const Compensation& own) { return own.Internal.SwitchedOn; }},
+               .must_halt = must_switch_off},
               step);
     if (!block->Busy)
         block->Info = {};

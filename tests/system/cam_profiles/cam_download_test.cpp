@@ -128,6 +128,24 @@ TEST_F(CamDownloads, APulseDoesTheWholeDownloadWhateverTheAxisInputBecomes)
     EXPECT_EQ(in_drive(3), bytes_of_cam(line_cam(1000, 3)));
 }
 
+TEST_F(CamDownloads, EachPulseMayComeWithTheResultOfTheOneBefore)
+{
+    const char* const names[] = {"CAM_1", "MISSING", "CAM_2", "CAM_3"};
+    std::vector<int> results;
+    plc.program(2, [&] {
+        selection.Execute = !selection.Busy && results.size() < std::size(names);
+        if (selection.Execute)
+            std::strcpy(selection.CamTable, names[results.size()]);
+        plc.call(selection);
+        if (selection.Done || selection.Error)
+            results.push_back(selection.Done ? selection.CamTableID : selection.ErrorID);
+    });
+    ASSERT_TRUE(plc.run_until([&] { return results.size() >= std::size(names); }, 10s));
+    plc.cycles(5, 2);
+    EXPECT_EQ(results, (std::vector<int>{1, error::cam_download_failed, 2, 3}));
+    EXPECT_EQ(in_drive(3), bytes_of_cam(line_cam(1000, 3)));
+}
+
 TEST_F(CamDownloads, ALostDriveLeavesNeitherLockNorIndexTaken)
 {
     ASSERT_EQ(select("CAM_1"), 1);

@@ -1,9 +1,11 @@
 // The compensation of pitch error and backlash, on a simulated drive whose status follows its mode.
 
 #include "cam_values.h"
+#include "cams.h"
 
 #include "bench/emulated_axis.h"
 #include "position_compensation.h"
+#include "power_and_status.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -224,6 +226,24 @@ TEST_F(PositionCompensation, SwitchesOffOnEveryWayOut)
     block.Axis = nullptr;
     ASSERT_TRUE(plc.run_until([&] { return block.Error; }, 1s));
     EXPECT_EQ(mode(), 0U);
+}
+
+TEST_F(PositionCompensation, AnInstanceThatLostItsDriveDoesNotSwitchOffItsSuccessor)
+{
+    ASSERT_EQ(enable(), 0);
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return block.Error && axis.network.initialised == 0; }, 10s));
+    block.Enable = false;
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    MC_Reset_typ reset{.Axis = &axis};
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+    ASSERT_EQ(execute_to_result(plc, reset), 0);
+    second.Enable = true;
+    ASSERT_TRUE(plc.run_until([&] { return second.Active; }, 10s)) << second.ErrorID;
+
+    block.Axis = nullptr;
+    EXPECT_EQ(enable(), error::axis_invalid);
+    EXPECT_EQ(mode(), 1U);
 }
 
 TEST_F(PositionCompensation, RefusesWrongInputs)
