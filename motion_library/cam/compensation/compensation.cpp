@@ -5,7 +5,7 @@
 #include "cam/profiles/cam_objects.h"
 #include "cam/profiles/cam_transfers.h"
 #include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/read_list.h"
 #include "frame/unit_conversion.h"
@@ -202,17 +202,13 @@ Step read_encoder_parameter(Call& call)
 Step set_up_status(Call& call)
 {
     auto& kept = call.kept;
-    CyclicReadRequest request = {.axis = kept.AxisLatch,
-                                 .state = kept.State,
-                                 .listKey = kept.ListLockKey,
-                                 .cyclicKey = kept.CyclicLockKey};
+    CyclicReadRequest request = read_request(call);
     request.entry[0] = {
         .parId = parid::backlash_status, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
-    switch (CyclicReadInit(request, call.fb_id())) {
-    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(switching_on);
-    case SetupResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    const Step step = set_up_reading(call, request, switching_on);
+    if (kept.State == switching_on)
+        call.report(MC_TRC_FB_DONE);
+    return step;
 }
 
 Step switch_on(Call& call)

@@ -25,15 +25,46 @@ CyclicReadRequest read_request(BlockCall<Block>& call)
     return request;
 }
 
+/// Returns a request without entries.
 template <class Block>
-Step set_up_reading(BlockCall<Block>& call, CyclicReadRequest& request, uint8_t next_state)
+CyclicWriteRequest write_request(BlockCall<Block>& call)
 {
-    switch (CyclicReadInit(request, call.fb_id())) {
+    auto& kept = call.kept;
+    return {.axis = &call.axis(),
+            .state = kept.State,
+            .listKey = kept.ListLockKey,
+            .cyclicKey = kept.CyclicLockKey};
+}
+
+/// Returns the step that follows from the result of a set-up.
+template <class Block>
+Step after_set_up(BlockCall<Block>& call, SetupResult result, uint16_t error, uint8_t next_state)
+{
+    switch (result) {
     case SetupResult::done: return call.go(next_state);
     case SetupResult::aborted: return call.aborted();
-    case SetupResult::error: return call.fail(request.errorId);
+    case SetupResult::error: return call.fail(error);
     default: return Step::wait;
     }
+}
+
+/// The three states from `cyclic_setup::read` on. A block that passes `triggerHeld` names the state in which it goes on
+/// when its trigger has fallen.
+template <class Block>
+Step set_up_reading(BlockCall<Block>& call, CyclicReadRequest& request, uint8_t next_state,
+                    uint8_t released_state = idle_state)
+{
+    const SetupResult result = CyclicReadInit(request, call.fb_id());
+    return result == SetupResult::released ? call.go(released_state)
+                                           : after_set_up(call, result, request.errorId, next_state);
+}
+
+/// The two states from `cyclic_setup::write` on.
+template <class Block>
+Step set_up_writing(BlockCall<Block>& call, CyclicWriteRequest& request, uint8_t next_state)
+{
+    const SetupResult result = CyclicWriteInit(request, call.fb_id());
+    return after_set_up(call, result, request.errorId, next_state);
 }
 
 } // namespace motion_library

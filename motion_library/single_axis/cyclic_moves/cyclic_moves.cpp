@@ -123,12 +123,17 @@ uint16_t source_of(const Block& block)
 
 /// Returns whether the drive may take the values of the axis's channel or adder for something else than the block means.
 template <class Block>
-bool may_follow_other_kind(const McObj& object)
+bool may_follow_other_kind(const Block& block)
 {
-    // Until its event comes, an event move leaves the drive in the movement that an earlier list has started.
+    const McObj& object = object_of(block.AxisLatch);
+    // An event move before its event, and torque control before its start, leave the drive in the movement that an
+    // earlier list has started.
+    const bool moves_by_list = axis_of(object).movement.subject == ncSETUP;
     if (event_move_commands(object))
-        return axis_of(object).movement.subject == ncSETUP;
-    const uint16_t id = object.cmdFbId;
+        return moves_by_list;
+    uint16_t id = object.cmdFbId;
+    if (id == fb_id::MC_KQ_TorqueControl && moves_by_list && uses_channel(block))
+        id = object.mcMod->receiveChannel[block.ReceiveIndex].ownerFbId;
     if (FollowsPosition<Block>)
         return id == fb_id::MC_KQ_MoveCyclicVelocity || id == fb_id::MC_KQ_MoveCyclicVelocityExt;
     return id == fb_id::MC_KQ_MoveCyclicPosition || id == fb_id::MC_KQ_MoveCyclicPositionExt;
@@ -294,13 +299,15 @@ void add_halt(ParameterList& list, const Block& block, Slot command)
 template <class Block>
 Step end_other_kind(BlockCall<Block>& call, Block& block)
 {
-    if (!may_follow_other_kind<Block>(call.object()))
+    if (!may_follow_other_kind(block))
         return call.go(configuring);
     ParameterList list = call.list();
     if (!list || !call.claimed())
         return Step::wait;
+    if (call.object().axisState == state_torque_control)
+        leave_torque_control(list, call.axis(), block.DriveDeceleration);
     add_halt(list, block, Slot::halt);
-    return call.send(list, ListKind::movement_no_shadows, waiting_for_other_kind);
+    return call.send(list, ListKind::movement, waiting_for_other_kind);
 }
 
 /// The whole state that waits for a list with which the block takes command of the axis.
@@ -416,6 +423,8 @@ Step wait_for_start(BlockCall<Block>& call, Block& block)
     const Step step = take_command(call, axis_state_of(block), following);
     if (block.State == following) {
         suspend_overrides(block); // `MC_SetOverride` has not known of the block until now
+        if (uses_channel(block))
+            call.object().mcMod->receiveChannel[block.ReceiveIndex].ownerFbId = call.fb_id();
         block.ParIDInUse = source_of(block);
         block.Active = true;
     }

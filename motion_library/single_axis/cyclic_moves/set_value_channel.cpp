@@ -12,6 +12,11 @@ namespace motion_library
 namespace
 {
 
+bool carries_set_values(const NetReceiveChannel& channel, const DRX40AXIS_typ& axis)
+{
+    return channel.configured != 0 && channel.ownerFbId != 0 && channel.source == &axis;
+}
+
 /// Returns the start of the period in which `position` is nearest to the axis.
 int32_t nearest_period(const ModuloRecord& axis, int64_t position)
 {
@@ -42,9 +47,7 @@ std::optional<SetValue> to_set_position(const ModuloRecord& axis, CyclicSetPosit
 
 std::optional<uint8_t> find_set_value_channel(const DRX40AXIS_typ& axis)
 {
-    const auto is_own = [&](const NetReceiveChannel& channel) {
-        return channel.configured != 0 && channel.ownerFbId != 0 && channel.source == &axis;
-    };
+    const auto is_own = [&](const NetReceiveChannel& channel) { return carries_set_values(channel, axis); };
     uint8_t index = 0;
     if (choose_shared_channel(object_of(&axis).mcMod->receiveChannel, is_own, index) != 0)
         return std::nullopt;
@@ -54,6 +57,8 @@ std::optional<uint8_t> find_set_value_channel(const DRX40AXIS_typ& axis)
 void book_set_value_channel(DRX40AXIS_typ& axis, uint8_t channel, uint16_t fb_id)
 {
     const McObj& object = object_of(&axis);
+    if (carries_set_values(object.mcMod->receiveChannel[channel], axis))
+        return; // its owner stays the block whose values the drive has followed last
     const SetValuePlace& place = object.setValuePlace;
     object.mcMod->receiveChannel[channel] = {.ownerFbId = fb_id,
                                              .source = &axis,
@@ -97,6 +102,9 @@ void add_set_value_channel(ParameterList& list, const McObj& object, uint8_t cha
     list.set(parid::receive_data_bit_offset, place.bitOffset);
     list.set(receive_parameters[channel].interpolation, interpolation);
     add_receive_station(list, channel, place.station);
+    // The channel has taken the cycle time. Left standing, it makes the drive refuse the next data point without a stamp.
+    if (place.timeSource != nullptr)
+        list.set(parid::receive_data_cycle_time, uint32_t{0});
 }
 
 void write_set_value(const McObj& object, SetValue value)

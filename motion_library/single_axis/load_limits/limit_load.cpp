@@ -82,16 +82,9 @@ Step set_up_load(Call& call, MC_LimitLoad_typ& block)
 {
     if (!call.enabled())
         return call.leave();
-    CyclicWriteRequest request = {.axis = block.AxisLatch,
-                                  .state = block.State,
-                                  .listKey = block.ListLockKey,
-                                  .cyclicKey = block.CyclicLockKey};
+    CyclicWriteRequest request = write_request(call);
     request.entry[0] = {.parId = block.LoadParID, .size = sizeof(float)};
-    switch (CyclicWriteInit(request, call.fb_id())) {
-    case SetupResult::done: return call.go(bending);
-    case SetupResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return set_up_writing(call, request, bending);
 }
 
 Step bend(Call& call, MC_LimitLoad_typ& block)

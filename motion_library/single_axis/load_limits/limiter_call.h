@@ -3,7 +3,7 @@
 #pragma once
 
 #include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "single_axis/load_limits/limiter.h"
 #include "single_axis/motor.h"
@@ -22,6 +22,7 @@ inline constexpr uint8_t waiting_for_limiter = 14;
 inline constexpr uint8_t limiting = 15;
 inline constexpr uint8_t restoring = 16;
 inline constexpr uint8_t waiting_for_restoration = 17;
+inline constexpr uint8_t leaving = 18;
 } // namespace limiter_state
 
 /// The variables in the drive that hold limits. `MC_LimitLoad` and `MC_KQ_LimitLoad` have the same ones.
@@ -48,16 +49,19 @@ public:
                        .must_halt = has_bent_limiter})
     {}
 
-    /// Does the whole call. `step` has all states but the two that restore.
+    /// Does the whole call. `step` has all states but those of the way out.
     template <class StepFunction>
     void run_limiter(StepFunction step)
     {
         this->run([&] {
             if (share_is_void(object(), block.Share))
                 return this->fail_at_once(error::connection_lost);
-            if (block.State == limiter_state::restoring)
-                return restore();
-            return block.State == limiter_state::waiting_for_restoration ? wait_for_restoration() : step();
+            switch (block.State) {
+            case limiter_state::leaving: return leave();
+            case limiter_state::restoring: return restore();
+            case limiter_state::waiting_for_restoration: return wait_for_restoration();
+            default: return step();
+            }
         });
         if (!block.Busy)
             give_back_share();
@@ -95,20 +99,12 @@ public:
     /// The three states that set up the status.
     Step set_up_status(uint8_t next_state)
     {
-        CyclicReadRequest request = {.axis = block.AxisLatch,
-                                     .state = block.State,
-                                     .listKey = block.ListLockKey,
-                                     .cyclicKey = block.CyclicLockKey,
-                                     .triggerHeld = this->enabled()};
+        CyclicReadRequest request = read_request(*this);
+        request.triggerHeld = this->enabled();
         request.entry[0] = {.parId = parid::torque_limiter_status,
                             .size = sizeof(uint16_t),
                             .valueOffset = &block.ValueOffset};
-        switch (CyclicReadInit(request, this->fb_id())) {
-        case SetupResult::done: return this->go(next_state);
-        case SetupResult::error: return this->fail(request.errorId);
-        case SetupResult::released: return leave();
-        default: return Step::wait;
-        }
+        return set_up_reading(*this, request, next_state, limiter_state::leaving);
     }
 
     /// Shows that the limits are in force, and whether one of those in `mask` holds the torque back.

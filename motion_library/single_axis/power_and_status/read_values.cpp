@@ -1,7 +1,7 @@
 #include "power_and_status.h"
 
 #include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 
 #include "function_block_ids.h"
@@ -46,21 +46,16 @@ void ReadValueStruct(Block& block, float& value, uint16_t fb_id)
 
 Step set_up_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque_typ& block)
 {
-    CyclicReadRequest request = {.axis = block.AxisLatch,
-                                 .state = block.State,
-                                 .listKey = block.ListLockKey,
-                                 .cyclicKey = block.CyclicLockKey,
-                                 .triggerHeld = call.enabled()};
+    CyclicReadRequest request = read_request(call);
+    request.triggerHeld = call.enabled();
     request.entry[0] = {.parId = par_id(call.object(), Slot::motor_torque),
                         .size = sizeof(float),
                         .valueOffset = &block.ValueOffset,
                         .recordIndex = &block.RecordIndex};
-    switch (CyclicReadInit(request, fb_id::MC_ReadActualTorque)) {
-    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(torque_running);
-    case SetupResult::error: return call.fail(request.errorId);
-    case SetupResult::released: return call.go(idle_state, Step::wait);
-    default: return Step::wait;
-    }
+    const Step step = set_up_reading(call, request, torque_running);
+    if (block.State == torque_running)
+        call.report(MC_TRC_FB_DONE);
+    return step;
 }
 
 Step show_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque_typ& block)

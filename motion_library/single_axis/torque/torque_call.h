@@ -3,7 +3,7 @@
 #pragma once
 
 #include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "single_axis/motor.h"
 #include "single_axis/moves/limits.h"
@@ -50,21 +50,11 @@ public:
     /// The three states that set up the status word.
     Step set_up_status(uint16_t par_id, bool as_movement)
     {
-        CyclicReadRequest request = {.axis = block.AxisLatch,
-                                     .state = block.State,
-                                     .listKey = block.ListLockKey,
-                                     .cyclicKey = block.CyclicLockKey,
-                                     .token = block.Token,
-                                     .triggerHeld = HasExecute<Block> || this->enabled(),
-                                     .asMovement = as_movement};
+        CyclicReadRequest request = read_request(*this);
+        request.triggerHeld = HasExecute<Block> || this->enabled();
+        request.asMovement = as_movement;
         request.entry[0] = {.parId = par_id, .size = sizeof(uint16_t), .valueOffset = &block.ValueOffset};
-        switch (CyclicReadInit(request, this->fb_id())) {
-        case SetupResult::done: return this->go(torque_state::sending);
-        case SetupResult::error: return this->fail(request.errorId);
-        case SetupResult::aborted: return this->aborted();
-        case SetupResult::released: return this->go(idle_state);
-        default: return Step::wait;
-        }
+        return set_up_reading(*this, request, torque_state::sending);
     }
 
     /// Returns false when the block has lost its axis, and has dealt with that.

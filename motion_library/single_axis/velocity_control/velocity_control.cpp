@@ -1,7 +1,7 @@
 #include "velocity_control.h"
 
 #include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/read_list.h"
 #include "frame/unit_conversion.h"
@@ -196,19 +196,13 @@ Step set_up_variables(Call& call, Block& block)
     if (block.State == cyclic_setup::write && !may_go_on(call, block))
         return Step::wait;
     const DriveBlocks blocks = speed_control_blocks(block.AxisLatch);
-    CyclicWriteRequest request = {.axis = block.AxisLatch,
-                                  .state = block.State,
-                                  .listKey = block.ListLockKey,
-                                  .cyclicKey = block.CyclicLockKey,
-                                  .entry = {{blocks(speed_variable::set_speed), sizeof(float)},
-                                            {blocks(speed_variable::additive_speed), sizeof(float)},
-                                            {blocks(speed_variable::coefficient), sizeof(float)}}};
-    switch (CyclicWriteInit(request, call.fb_id())) {
-    case SetupResult::done: return call.go(wiring);
-    case SetupResult::error: return call.fail(request.errorId);
-    case SetupResult::aborted: return give_way(call, block);
-    default: return Step::wait;
-    }
+    CyclicWriteRequest request = write_request(call);
+    request.entry[0] = {.parId = blocks(speed_variable::set_speed), .size = sizeof(float)};
+    request.entry[1] = {.parId = blocks(speed_variable::additive_speed), .size = sizeof(float)};
+    request.entry[2] = {.parId = blocks(speed_variable::coefficient), .size = sizeof(float)};
+    const SetupResult result = CyclicWriteInit(request, call.fb_id());
+    return result == SetupResult::aborted ? give_way(call, block)
+                                          : after_set_up(call, result, request.errorId, wiring);
 }
 
 // ---- Start and run

@@ -5,6 +5,7 @@
 #include "cyclic_moves.h"
 #include "event_moves.h"
 #include "parameter_ids.h"
+#include "parid_transfer.h"
 
 #include <limits>
 
@@ -243,6 +244,22 @@ TEST(CyclicMoves, OverridesAreSuspendedUntilTheLastSuchBlockEnds)
     ASSERT_TRUE(machine.until([&] { return second.Error; }));
     EXPECT_EQ(move.speed_override, 5000);
     EXPECT_EQ(move.accel_override, 2500);
+}
+
+TEST(CyclicMoves, DriveTakesADataPointWithoutTimeStampAfterwards)
+{
+    constexpr uint16_t whole_number = 4;
+    Fed machine;
+    MC_KQ_MoveCyclicVelocity_typ block{.Axis = machine.axis, .Velocity = 100};
+    MC_KQ_InitReceiveNetworkData_typ receive{.Axis = machine.axis, .DataType = whole_number, .Channel = 2};
+    machine.use(block);
+    machine.use(receive);
+    machine.enable(block);
+    machine.raise(receive.Execute);
+    ASSERT_TRUE(machine.until([&] { return !receive.Busy; }));
+    EXPECT_TRUE(receive.Done) << "error " << receive.ErrorID;
+    machine.plc.cycles(50);
+    EXPECT_NEAR(machine.axis.speed(), 100, 0.1);
 }
 
 TEST(CyclicMoves, RefusesWhatItCannotDo)
