@@ -64,8 +64,7 @@ constexpr uint16_t start_with_filters = 2;
 constexpr uint16_t start_without_filters = 3;
 
 /// Adds the second value, and makes a REAL of a speed that comes as whole units and a fraction.
-constexpr uint16_t sum_of_inputs = 1;
-constexpr Wire adder_wiring[] = {{dfx::arith::mode, sum_of_inputs}};
+constexpr Wire adder_wiring[] = {{dfx::arith::mode, wiring::sum}};
 constexpr DriveBlockRow adder[] = {{DriveBlockKind::arith, 1, adder_wiring, fb_id::MC_KQ_MoveCyclicVelocity}};
 
 /// What only the blocks with options can choose.

@@ -55,7 +55,7 @@ TEST_F(DriveWiring, CyclicMoveNeedsAChannelOnWhichItsValuesArrive)
 
     EXPECT_EQ(places_taken, 1);
     EXPECT_EQ(entries_of(manager.lists.end()[-2]),
-              (Entries{{1183, 2000}, {923, 66}, {922, 96}, {603, 4}, {594, 922 << 16}}));
+              (Entries{{1183, 2000}, {923, 66}, {922, 96}, {603, 4}, {594, 922 << 16}, {1183, 0}}));
     EXPECT_EQ(last_list(), (Entries{{780, 543}, {778, 2}}));
     EXPECT_EQ(std::tuple(place.units, place.fraction, place.stamp), std::tuple(-7, -0.25F, 77u));
 }

@@ -81,6 +81,25 @@ TEST_F(TorqueControl, SendsItsValuesOnceAndShowsTheDrivesStatus)
     EXPECT_EQ(drive.get<uint16_t>(1380), 259);
 }
 
+TEST_F(TorqueControl, MayTakeTheAxisLimitsAndAnAxisThatIsNotHomed)
+{
+    drive.power_off();
+    ASSERT_TRUE(until([&] { return axis.network.initialised == 0; }));
+    disable(power);
+    drive.power_on(powerlink::boot_state::boot_loader);
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 60s));
+    ASSERT_EQ(execute(MC_Reset_typ{}), 0);
+    power.Enable = true;
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 60s));
+    EXPECT_GT(enable(extended), 0);
+    disable(extended);
+
+    extended.Mode = torque_mode::without_homing | torque_mode::axis_speed_limits;
+    ASSERT_EQ(enable(extended), 0);
+    EXPECT_EQ(drive.get<float>(parid::torque_control_speed_min), -50);
+    EXPECT_EQ(drive.get<float>(parid::torque_control_speed_max), 50);
+}
+
 TEST_F(TorqueControl, StartsAlthoughTheStatusStillTellsOfTheLastTorque)
 {
     drive.set(parid::torque_control_status, active);

@@ -68,6 +68,26 @@ TEST(TouchProbe, RecordsOnePositionForEachActivation)
     EXPECT_FLOAT_EQ(shown, 20) << "for exactly one call";
 }
 
+TEST(TouchProbe, TakesEveryMarkOnceFromASlowerTaskClassWhileTheAxisRuns)
+{
+    Probed machine(360, 1);
+    MC_TouchProbe_typ probe{.Axis = machine.axis, .TriggerInput = first_input};
+    machine.use(probe, 2);
+    machine.run_at(machine.axis, 500);
+    for (int round = 0; round < 20; ++round) {
+        SCOPED_TRACE(round);
+        probe.Execute = false;
+        machine.plc.cycles(1, 2);
+        probe.Execute = true;
+        machine.plc.cycles(20, 2);
+        ASSERT_TRUE(probe.Busy) << probe.ErrorID;
+        const int32_t before = machine.axis.position();
+        machine.pulse_trigger();
+        ASSERT_TRUE(machine.until([&] { return probe.Done; }, std::chrono::seconds(1)));
+        EXPECT_NEAR(std::remainder(probe.RecordedPosition - static_cast<float>(before), 360.F), 0, 8);
+    }
+}
+
 TEST(TouchProbe, WindowMayReachOverThePeriodsEnd)
 {
     Probed machine(360, 1);
