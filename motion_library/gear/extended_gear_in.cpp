@@ -47,7 +47,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
         const float acceleration = acceleration_or_limit(block);
         const float deceleration = to_drive_speed(object_of(link.slave).modulo, block.Deceleration);
         if (block.Options > gear_option::all || !(block.JoltTime >= 0 && block.JoltTime < jolt_time_limit) ||
-            !are_finite(master_speed, block.Acceleration, acceleration, deceleration))
+            !all_finite(master_speed, block.Acceleration, acceleration, deceleration))
             return error::input_parameter_invalid;
         block.OptionsLatch = block.Options;
         block.JoltTimeUsed = block.JoltTime != 0 ? block.JoltTime : link.slave->limits.jolt_time;

@@ -5,18 +5,11 @@
 #include "coupling/coupling.h"
 #include "frame/unit_conversion.h"
 #include "gear/gear_factors.h"
+#include "single_axis/motor.h"
 #include "single_axis/moves/limits.h"
-
-#include <cmath>
 
 namespace motion_library
 {
-
-template <class... Values>
-bool are_finite(Values... values)
-{
-    return (std::isfinite(values) && ...);
-}
 
 template <class Record>
 struct GearHooks : CouplingHooks<Record>

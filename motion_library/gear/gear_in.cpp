@@ -30,7 +30,7 @@ struct GearIn : GearHooks<MC_GearIn_typ>
             return error;
         block.DriveAcceleration = acceleration_or_limit(block);
         block.DriveDeceleration = to_drive_speed(object_of(block.SlaveLatch).modulo, block.Deceleration);
-        return are_finite(block.DriveMasterSpeed, block.Acceleration, block.DriveAcceleration,
+        return all_finite(block.DriveMasterSpeed, block.Acceleration, block.DriveAcceleration,
                           block.DriveDeceleration)
                    ? 0
                    : error::input_parameter_invalid;

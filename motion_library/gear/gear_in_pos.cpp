@@ -90,7 +90,7 @@ struct GearInPos : GearHooks<MC_GearInPos_typ>
         const ModuloRecord& slave = object_of(block.SlaveLatch).modulo;
         MovementValues values = {.speedPos = to_drive_speed(slave, block.Velocity),
                                  .accelPos = to_drive_speed(slave, block.Acceleration)};
-        if (!are_finite(values.speedPos, values.accelPos, block.DriveMasterSpeed))
+        if (!all_finite(values.speedPos, values.accelPos, block.DriveMasterSpeed))
             return false;
         replace_small_values(*block.SlaveLatch, values, true);
         block.DriveVelocity = values.speedPos;

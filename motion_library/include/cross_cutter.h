@@ -8,8 +8,8 @@
 namespace cut_mode
 {
 inline constexpr uint16_t at_once = 0;
-inline constexpr uint16_t at_start_position =
-    0x100;                                 ///< the first cut lies at `StartPosition`, or some intervals later
+/// The first cut lies at `StartPosition`, or some intervals later.
+inline constexpr uint16_t at_start_position = 0x100;
 inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted
 /// Added to one of the three: `LengthCorrection` moves the coming cut, not the one after it.
 inline constexpr uint16_t correct_at_once = 0x8000;
@@ -74,6 +74,7 @@ struct MC_KQ_CrossCutterControl_typ
         int32_t FirstSlaveDistance; ///< from where the knife stands, or parks, to its first cut
         int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
         int32_t ProgrammedOffset;   ///< the one that the drive was given last
+        int32_t FirstReference; ///< as the drive has it
         int32_t LastLatch;
         uint16_t Mode;
         uint16_t MasterParIDLatch;

@@ -48,8 +48,8 @@ struct MC_GearIn_typ
     uint8_t ReceiveLockKey;
     uint8_t CyclicMark;
     bool Execute; ///< in
-    bool
-        InGear; ///< out: the slave runs at the ratio; shown while `Execute` is set, and for one call at least
+    /// out: the slave runs at the ratio; shown while `Execute` is set, and for one call at least
+    bool InGear;
     bool Busy;  ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
@@ -113,12 +113,12 @@ struct MC_GearInPos_typ
     float SlaveSyncPosition;   ///< in, a period at most
     uint8_t SyncMode;          ///< in, one of `sync_mode`; only for a periodic slave
     float MasterStartDistance; ///< in, not negative; with a `MasterParID` in drive units
-    float
-        Velocity; ///< in, the slave's highest while it catches up; 0 = its limit, if PLCopen parameter 1012 names one
+    /// in, the slave's highest while it catches up; 0 = its limit, if PLCopen parameter 1012 names one
+    float Velocity;
     float Acceleration;   ///< in, likewise
     uint16_t MasterParID; ///< in, parameter of the master's drive to follow; 0 = its set position
-    float
-        MasterMaxVelocity; ///< in, 0 = the speed that a master axis has; with a `MasterParID` in drive units
+    /// in, 0 = the speed that a master axis has; with a `MasterParID` in drive units
+    float MasterMaxVelocity;
     uint16_t ErrorID;      ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
@@ -168,8 +168,8 @@ namespace gear_option
 {
 inline constexpr uint8_t start_without_ramp = 0x1;  ///< the slave is in gear at once
 inline constexpr uint8_t update_without_ramp = 0x2; ///< so it is after an `Update`
-inline constexpr uint8_t end_by_ramp =
-    0x4; ///< the automat ramps it down, with `JoltTime`, in place of a halt
+/// The automat ramps it down, with `JoltTime`, in place of a halt.
+inline constexpr uint8_t end_by_ramp = 0x4;
 inline constexpr uint8_t all = 0x7;
 } // namespace gear_option
 
@@ -235,8 +235,8 @@ struct MC_KQ_GearIn_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool
-        UpdateDone; ///< out: the drive has the new values; shown while `Update` is set, and for one call at least
+    /// out: the drive has the new values; shown while `Update` is set, and for one call at least
+    bool UpdateDone;
     bool InGear; ///< out: the slave runs at the ratio
 };
 MOTION_BLOCK(MC_KQ_GearIn);

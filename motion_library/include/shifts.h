@@ -14,8 +14,8 @@
 namespace shift_mode
 {
 inline constexpr uint16_t in_time = 1;
-inline constexpr uint16_t with_master =
-    2; ///< as `in_time` when the master has its maximum speed, else slower
+/// As `in_time` when the master has its maximum speed, else slower.
+inline constexpr uint16_t with_master = 2;
 inline constexpr uint16_t over_master_distance = 3;
 inline constexpr uint16_t at_velocity = 4; ///< for as long as `VelocityShift` is set
 
@@ -31,8 +31,8 @@ namespace shift_kind
 {
 inline constexpr uint16_t absolute = 0; ///< the shift to reach; each coupling begins at 0
 inline constexpr uint16_t additive = 1; ///< added to the last target; each coupling begins at 0
-inline constexpr uint16_t absolute_kept =
-    2; ///< the next coupling goes on counting, if the block stays enabled
+/// The next coupling goes on counting, if the block stays enabled.
+inline constexpr uint16_t absolute_kept = 2;
 inline constexpr uint16_t additive_kept = 3;
 } // namespace shift_kind
 
@@ -107,8 +107,8 @@ struct Shift_typ
     bool Busy;          ///< out
     bool Error;         ///< out
     bool ShiftDone;     ///< out: the shift has come to rest at its target
-    bool
-        ShiftStarted; ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    /// out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    bool ShiftStarted;
     uint8_t StartLatch;
     uint8_t VelocityLatch;
     bool RunsAtVelocity;
@@ -260,7 +260,7 @@ struct MC_KQ_OffsetZone_typ
     bool Busy;       ///< out
     bool Error;      ///< out
     bool ShiftDone;  ///< out: the shift has come to rest at its target
-    bool
-        ShiftStarted; ///< out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    /// out: the drive has the start; shown while `StartShift` is set, and for one call at least
+    bool ShiftStarted;
 };
 MOTION_BLOCK(MC_KQ_OffsetZone);

@@ -78,13 +78,13 @@ void follow_automat(Block& block)
     }
 }
 
-/// A knife that stands reaches a new offset on its way to the first cut.
+/// A knife that stands reaches a new offset on its way to the first cut. That way leads forwards, a turn at most.
 void aim_at_first_cut(Block& block)
 {
     auto& kept = block.Internal;
     const int32_t period = period_of(block);
-    const int32_t way = period - position_of(object_of(kept.SlaveLatch).modulo).inside + kept.Values.Offset;
-    kept.FirstSlaveDistance = way > period ? way - period : way;
+    const int64_t inside = position_of(object_of(kept.SlaveLatch).modulo).inside;
+    kept.FirstSlaveDistance = period - split_position(inside - kept.Values.Offset, period).inside;
     kept.KnifeOffset = kept.Values.Offset;
 }
 
@@ -107,6 +107,13 @@ void add_update(Block& block, AutomatList& automat)
         automat.set_signals(correction_signal);
     if (kept.Started && kept.Values.Offset != kept.KnifeOffset)
         automat.set_signals(offset_signal);
+}
+
+/// Returns whether the update that has been taken must wait: its correction would take the knife back in the material.
+bool update_would_turn_back(const Block& block)
+{
+    const auto& kept = block.Internal;
+    return kept.UpdateWaits && block.OutOfCut && corrects_at_once(block) && kept.Values.Correction != 0;
 }
 
 /// A knife that parks stands half a turn before its next cut.
@@ -155,6 +162,7 @@ struct CrossCutter : CouplingHooks<Block>
         kept.Started = kept.ChangeSignalled = kept.UpdateWaits = kept.LengthOnItsWay = false;
         kept.UpdateLatch = 0;
         kept.LastLatch = 0;
+        void_shadow(kept.FirstReference);
         kept.KnifeOffset = kept.Values.Offset;
 
         CheckFunctMultiRequest ready = {
@@ -220,26 +228,26 @@ struct CrossCutter : CouplingHooks<Block>
         auto& kept = block.Internal;
         if (!std::exchange(kept.Watching, true))
             follow_automat(block);
-        if (!length_has_arrived(block))
+        if (!kept.UpdateWaits && edge::take(kept.UpdateLatch)) {
+            if (!convert_inputs(block, true, kept.Started))
+                return Wish::halt(error::input_parameter_invalid);
+            kept.UpdateWaits = true;
+        }
+        if (update_would_turn_back(block) || !length_has_arrived(block))
             return {};
 
         const bool is_parked = status_of(block).state == parked;
         if (!kept.Started || block.InCut || is_parked) {
             kept.Cutting = block.Signal;
-            if (!kept.Started && kept.Cutting)
-                return Wish::list(start_request);
-            const bool must_change = kept.Started && kept.Cutting == is_parked;
+            // The way to the first cut must not change while the knife may be leaving: it stays until it has its new offset.
+            const bool is_held = is_parked && kept.UpdateWaits && kept.Values.Offset != kept.KnifeOffset;
+            const bool must_change = kept.Started && kept.Cutting == is_parked && !is_held;
             if (must_change != kept.ChangeSignalled)
                 return Wish::list(signal_request);
+            if (!kept.Started && kept.Cutting && !kept.UpdateWaits)
+                return Wish::list(start_request);
         }
-
-        const bool would_turn_back = block.OutOfCut && corrects_at_once(block) && block.LengthCorrection != 0;
-        if (!kept.UpdateWaits && !would_turn_back && edge::take(kept.UpdateLatch)) {
-            if (!convert_inputs(block, true, kept.Started))
-                return Wish::halt(error::input_parameter_invalid);
-            kept.UpdateWaits = true;
-        }
-        if (!kept.UpdateWaits || would_turn_back || !length_has_arrived(block))
+        if (!kept.UpdateWaits)
             return {};
         return {.what = Wish::For::list, .request = update_request, .resets_shifts = !kept.Started};
     }

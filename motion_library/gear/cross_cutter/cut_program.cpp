@@ -5,7 +5,9 @@
 #include "function_block_ids.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
+#include <tuple>
 
 namespace motion_library::cross_cutter
 {
@@ -87,6 +89,9 @@ constexpr auto length_changes = dfx::count::event_status;
 constexpr auto way_to_cut = dfx::mux::output_value_i4[0];
 constexpr auto heads_for_cut = dfx::mux::output_value_i4[1];
 
+/// The block is off while it is wired.
+constexpr auto status_word = std::apply([](auto... wires) { return std::array{Wire{dfx::bit::mode, 0}, wires...}; },
+                                        std::to_array(packed_status::wires));
 constexpr Wire state_numbers[] = {{index_of_next_cut, next_cut}, {index_of_offset_cut, cut_with_new_offset}};
 constexpr Wire change_detector[] = {{dfx::count::parid_event_input2, product_length},
                                     {dfx::count::mode, inputs_differ}};
@@ -129,7 +134,7 @@ constexpr Wire cut_latch[] = {{dfx::latch::mode, 0},
                               {dfx::latch::mode, latch_without_window}};
 
 constexpr DriveBlockRow network[] = {
-    {DriveBlockKind::bit, 1, packed_status::wires},  {DriveBlockKind::mux, 2, by_state},
+    {DriveBlockKind::bit, 1, status_word},  {DriveBlockKind::mux, 2, by_state},
     {DriveBlockKind::logic, 1, compensation_begins}, {DriveBlockKind::latch, 1, cut_latch},
     {DriveBlockKind::var, 1, state_numbers},         {DriveBlockKind::delay},
     {DriveBlockKind::count, 1, change_detector},     {DriveBlockKind::evwr, 4, length_writers},
@@ -206,9 +211,9 @@ void add_network(const DriveBlocks& blocks, ParameterList& list)
     blocks.create(list, dfx::latch::mode);
 }
 
-void add_program(const Block& block, AutomatList& automat, bool runs)
+void add_program(Block& block, AutomatList& automat, bool runs)
 {
-    const auto& kept = block.Internal;
+    auto& kept = block.Internal;
     const Block::Cut& cut = kept.Values;
     const MasterLink link = master_of(block);
     const int32_t period = period_of(block);
@@ -245,7 +250,7 @@ void add_program(const Block& block, AutomatList& automat, bool runs)
               {parks, corrects, cuts_again});
     add_state(corrected_cut, cut.Correction, 0, {parks, takes_offset, cuts_again});
 
-    drive_blocks_of(block).set(automat.list(), first_reference, cut.FirstDistance + cut.MasterDistance / 2);
+    automat.list().set_changed(drive_blocks_of(block)(first_reference), cut.FirstDistance + cut.MasterDistance / 2, kept.FirstReference);
 }
 
 } // namespace motion_library::cross_cutter

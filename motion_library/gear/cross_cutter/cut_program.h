@@ -63,6 +63,6 @@ DriveBlocks drive_blocks_of(const Block&);
 void add_network(const DriveBlocks&, ParameterList&);
 
 /// Enters all that differs from the program which the drive has.
-void add_program(const Block&, AutomatList&, bool runs);
+void add_program(Block&, AutomatList&, bool runs);
 
 } // namespace motion_library::cross_cutter

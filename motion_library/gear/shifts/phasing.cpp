@@ -27,7 +27,6 @@ enum PhasingState : uint8_t
 };
 
 constexpr DriveBlockRow own_generator[] = {{DriveBlockKind::mpgen}};
-constexpr uint16_t in_one_record = cyclic_read_mode::in_turn;
 
 Step take_phase(PhasingCall& call, MC_Phasing_typ& block)
 {
@@ -50,7 +49,7 @@ bool add_status_slot(MC_Phasing_typ& block, ParameterList& list)
 {
     ReadPlace place = {};
     if (CyclicReadAlloc(block.SlaveLatch, block.StatusParID, sizeof(GeneratorStatus), nullptr, place,
-                        in_one_record) != 0)
+                        cyclic_read_mode::in_turn) != 0)
         return false;
     block.StatusOffset = place.valueOffset;
     if (place.valid == 0) {
@@ -64,7 +63,7 @@ bool add_status_slot(MC_Phasing_typ& block, ParameterList& list)
 /// A slot that the drive has confirmed stays.
 void give_back_status_slot(MC_Phasing_typ& block)
 {
-    CyclicReadDealloc(block.SlaveLatch, block.StatusParID, in_one_record);
+    CyclicReadDealloc(block.SlaveLatch, block.StatusParID, cyclic_read_mode::in_turn);
     unlockCyclData(block.SlaveLatch, block.CyclicLockKey);
 }
 
@@ -108,7 +107,7 @@ Step take_target_answer(PhasingCall& call, MC_Phasing_typ& block)
         give_back_status_slot(block);
         return call.fail(error::input_parameter_invalid);
     }
-    const uint16_t error = CyclicReadValid(&call.axis(), block.StatusParID, in_one_record);
+    const uint16_t error = CyclicReadValid(&call.axis(), block.StatusParID, cyclic_read_mode::in_turn);
     unlockCyclData(&call.axis(), block.CyclicLockKey);
     block.CyclicMark = cyclic_mark(&call.axis());
     return error != 0 ? call.fail(error) : call.go(awaiting_fresh_status);

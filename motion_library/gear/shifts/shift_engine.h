@@ -13,11 +13,9 @@
 /// and those of `ShiftHooks` that it hides.
 #pragma once
 
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "gear/shifts/generator.h"
-
-#include <utility>
 
 namespace motion_library::shift
 {
@@ -193,11 +191,8 @@ private:
 
     Step set_up_reads()
     {
-        CyclicReadRequest request = {.axis = &call_.axis(),
-                                     .state = block_.State,
-                                     .listKey = block_.ListLockKey,
-                                     .cyclicKey = block_.CyclicLockKey,
-                                     .triggerHeld = call_.enabled()};
+        CyclicReadRequest request = read_request(call_);
+        request.triggerHeld = call_.enabled();
         request.entry[0] = {.parId = Hooks::generator(block_, dfx::mpgen::status),
                             .size = sizeof(GeneratorStatus),
                             .valueOffset = &block_.StatusOffset};

@@ -17,8 +17,13 @@ void disturb_shift(Row<Block> row)
 {
     row.after_error = AfterError::goes_on;
     row.set_up = [](Machine& machine) {
-        if (machine.drive != nullptr)
-            machine.drive->set(parid::automat_actual_state, uint8_t{2});
+        if (machine.drive == nullptr)
+            return;
+        machine.drive->set(parid::automat_actual_state, uint8_t{2});
+        if constexpr (std::is_same_v<Block, MC_Phasing_typ>) { // it would wait for ever
+            constexpr uint16_t generator_status = 0x8C2F;
+            machine.drive->set(generator_status, uint8_t{1});
+        }
     };
     row.prepare = [](Machine& machine, Block&) {
         MC_GearIn_typ gear = {.Master = &machine.master,
@@ -56,7 +61,6 @@ TEST(Disturbed, OffsetAndPhase)
          .change_input = change_kind<Offset>});
     disturb_shift<Phase>(
         {.inputs = {.Shift = 10, .Velocity = 1000, .Acceleration = 50'000, .Mode = shift_mode::in_time},
-         .drives = Drives::emulated,
          .each_call = start_shift<Phase>});
 }
 
@@ -66,7 +70,6 @@ TEST(Disturbed, MC_KQ_OffsetZone)
     disturb_shift<Zone>(
         {.inputs =
              {.Shift = 10, .Velocity = 1000, .Acceleration = 50'000, .ZoneEnd = 50, .MasterInterval = 100},
-         .drives = Drives::emulated,
          .each_call = start_shift<Zone>,
          .change_input = change_kind<Zone>});
 }
@@ -79,7 +82,7 @@ TEST(Disturbed, MC_KQ_OffsetVelocity)
 TEST(Disturbed, MC_Phasing)
 {
     disturb_shift<MC_Phasing_typ>(
-        {.inputs = {.PhaseShift = 10, .Velocity = 1000, .Acceleration = 50'000}, .drives = Drives::emulated});
+        {.inputs = {.PhaseShift = 10, .Velocity = 1000, .Acceleration = 50'000}, .fresh_drive = true});
 }
 
 TEST(Disturbed, MC_KQ_CrossCutterControl)

@@ -190,6 +190,135 @@ TEST_F(CrossCutter, RefusesWhatLeavesNoRoom)
     EXPECT_EQ(slave.speed(), 0);
 }
 
+TEST_F(CrossCutter, GoesForwardsToACutAtANegativeOffset)
+{
+    move_to(slave, 3000);
+    cutter.CutOffset = -1000;
+    enable();
+    move_to(master, 1000, 1000);
+    EXPECT_NEAR(slave.position(), 6200, 1);
+}
+
+TEST_F(CrossCutter, TakesANewOffsetWhileItIsParked)
+{
+    enable();
+    move_to(master, 500, 1000);
+    cutter.Signal = false;
+    move_to(master, 3000, 1000);
+    ASSERT_EQ(slave.position(), 5400);
+    cutter.CutOffset = 300;
+    cutter.Signal = true;
+    update();
+    move_to(master, 5000, 1000);
+    EXPECT_NEAR(slave.position(), 7500, 1);
+    move_to(master, 9000, 1000);
+    EXPECT_NEAR(slave.position(), 14700, 1);
+}
+
+TEST_F(CrossCutter, LosesNoOffsetThatComesJustAsTheKnifeLeavesItsPark)
+{
+    cutter.ProductLength = 800;
+    cutter.SyncMasterDistance = cutter.SyncSlaveDistance = 100;
+    enable();
+    run_at(master, 1000);
+    for (const int early : {12, 8, 4, 2, 0}) {
+        cutter.Signal = false;
+        const int32_t leaves = (master.position() / 800 + 3) * 800;
+        run_to(leaves - 300);
+        ASSERT_EQ(slave.speed(), 0);
+        cutter.Signal = true;
+        run_to(leaves - early);
+        cutter.CutOffset += 100;
+        update();
+        run_to(leaves + 3 * 800 + 400);
+        EXPECT_NEAR(slave.position() % 3600, cutter.CutOffset, 1) << early;
+    }
+}
+
+TEST_F(CrossCutter, ACorrectionThatIsTakenBackAtOnceStillWaitsForTheEndOfTheCut)
+{
+    cutter.CutMode = cut_mode::correct_at_once;
+    enable();
+    run_at(master, 1000);
+    run_to(1400);
+    cutter.LengthCorrection = -100;
+    update();
+    run_to(2900);
+    ASSERT_TRUE(cutter.OutOfCut);
+    pulse(cutter.Update);
+    cutter.LengthCorrection = 0; // as a program does that sets it along with the pulse
+    run_to(7000);
+    EXPECT_THAT(products(), ElementsAre(1900, 1900, 2000));
+    EXPECT_FALSE(slave.has_errors());
+}
+
+TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
+{
+    enable();
+    move_to(master, 2000, 1000);
+    cutter.Enable = cutter.Signal = false;
+    ASSERT_TRUE(until([&] { return !cutter.Busy; }));
+    cutter.CutMode = cut_mode::restart;
+    enable();
+    EXPECT_TRUE(cutter.StatusReady);
+    cutter.Signal = true;
+    plc.run(50ms);
+    EXPECT_FALSE(cutter.StatusReady);
+    move_to(master, 5000, 1000);
+    EXPECT_NEAR(slave.position(), 10800, 1);
+    EXPECT_FALSE(cutter.Error) << cutter.ErrorID;
+}
+
+TEST_F(CrossCutter, EachEnableBeginsWithItsOwnLength)
+{
+    run_at(master, 1000);
+    for (const int length : {2000, 1500, 2000}) {
+        cutter.ProductLength = static_cast<float>(length);
+        cuts.clear();
+        enable();
+        ASSERT_TRUE(until([&] { return cutter.CutCount == 2 && cutter.InCut; })) << cutter.ErrorID;
+        EXPECT_THAT(products(), ElementsAre(length));
+        EXPECT_NEAR(cuts.back().knife % 3600, 3420, 5);
+        cutter.ProductLength = 1800; // and these are left behind in the drive
+        cutter.LengthCorrection = 50;
+        update();
+        plc.run(400ms);
+        cutter.Enable = false;
+        ASSERT_TRUE(until([&] { return !cutter.Busy; }));
+    }
+    EXPECT_FALSE(slave.has_errors());
+}
+
+TEST(CrossCutterAtTheWrap, RunsWithTheMaterialInEveryCut)
+{
+    constexpr int32_t period = 8'000'000, length = 2000, start = 2'147'221'504;
+    CoupledMachine machine({.slave_axis = {.period = period, .speed_limit = 2e9F, .acceleration_limit = 1e11F}});
+    machine.start();
+    machine.make_ready(machine.master, start);
+    MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master, .Slave = machine.slave, .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 400, .ProductLength = length, .MasterMaxVelocity = 40'000,
+                                        .Enable = true, .Signal = true};
+    machine.use(cutter);
+    ASSERT_TRUE(machine.until([&] { return cutter.InCut; })) << cutter.ErrorID;
+    machine.run_at(machine.master, 40'000);
+
+    int checked = 0;
+    while (cutter.CutCount < 280 && !cutter.Error && !HasFailure()) {
+        machine.plc.cycles(1);
+        const int32_t material = machine.master.position() - start;
+        const int32_t from_cut = material % length - length / 2;
+        if (std::abs(from_cut) >= 200)
+            continue;
+        ++checked;
+        EXPECT_NEAR(machine.slave.position() - (material / length + 1) * period, from_cut, 1) << material;
+        EXPECT_EQ(cutter.LatchedPosition - start, material - from_cut);
+    }
+    EXPECT_GT(checked, 2000) << cutter.ErrorID;
+    EXPECT_LT(machine.master.position(), 0);
+    EXPECT_LT(machine.slave.position(), 0);
+    machine.plc.stop();
+}
+
 class CrossCutterOnAnotherDrive : public CrossCutter
 {
 protected:

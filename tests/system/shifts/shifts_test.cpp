@@ -211,6 +211,163 @@ TEST_F(Shifts, OffsetRunsAtTheSpeedThatInputsOfTheDriveSwitch)
     plc.stop();
 }
 
+TEST_F(Shifts, PulsesThatComeFasterThanTheDriveAreAllAdded)
+{
+    offset.ShiftKind = shift_kind::additive;
+    offset.Shift = 7;
+    couple();
+    enable(offset);
+    for (int i = 0; i < 300; ++i)
+        pulse(offset.StartShift);
+    ASSERT_TRUE(until([&] { return offset.ShiftDone; }));
+    plc.cycles(5);
+    EXPECT_EQ(lead(), 2100);
+}
+
+TEST_F(Shifts, ARelativeOutputCountsFromEachStart)
+{
+    phase.RelativeOutput = shift_output::since_start;
+    couple();
+    enable(phase);
+    shift_by(phase, 100);
+    EXPECT_EQ(phase.ActualShift, 100);
+    shift_by(phase, 70);
+    EXPECT_EQ(phase.ActualShift, -30);
+}
+
+TEST_F(Shifts, AStopDuringAShiftLetsNoSlaveJump)
+{
+    offset.Velocity = 5000;
+    run_at(master, 1000);
+    for (const bool by_gear_out : {false, true}) {
+        couple();
+        enable(offset);
+        offset.Shift = 20'000;
+        pulse(offset.StartShift);
+        plc.run(1s);
+        slave.longest_step = 0;
+        MC_GearOut_typ out{.Slave = slave, .Execute = by_gear_out};
+        for (int call = 0; call < 100; ++call)
+            plc.in_cycle(1, [&] { plc.call(out); });
+        stop(slave);
+        EXPECT_LE(slave.longest_step, 7);
+        EXPECT_TRUE(offset.Busy && !offset.Valid && !offset.ShiftDone);
+    }
+    EXPECT_FALSE(slave.has_errors());
+}
+
+TEST_F(Shifts, ACouplingThatBeginsBetweenTwoCallsGetsItsShift)
+{
+    MC_KQ_Offset_typ seldom = offset;
+    bool called = true;
+    plc.program(1, [&] {
+        if (called)
+            plc.call(seldom);
+    });
+    couple();
+    enable(seldom);
+    shift_by(seldom, 40);
+    called = false;
+    stop(slave);
+    couple();
+    called = true;
+    plc.cycles(1);
+    enable(seldom);
+    shift_by(seldom, 10);
+    EXPECT_EQ(lead(), 50);
+    plc.stop();
+}
+
+TEST_F(Shifts, AnErrorLeavesTheShiftWhereItIsAndTheGearRunning)
+{
+    couple();
+    enable(offset);
+    offset.Shift = 5000;
+    pulse(offset.StartShift);
+    plc.run(200ms);
+    offset.Shift = NAN;
+    pulse(offset.StartShift);
+    ASSERT_TRUE(until([&] { return offset.Error; }));
+    EXPECT_EQ(offset.ErrorID, 29217);
+    plc.cycles(5);
+    const int reached = lead();
+    move_to(master, 1000);
+    EXPECT_EQ(lead(), reached);
+
+    disable(offset);
+    offset.ShiftKind = shift_kind::additive;
+    enable(offset);
+    shift_by(offset, 10);
+    EXPECT_EQ(lead(), reached + 10);
+}
+
+TEST_F(Shifts, AnOffsetFollowsAParameter)
+{
+    offset.ShiftParID = parid::vax_position;
+    couple();
+    enable(offset);
+    move_to(master, 400);
+    ASSERT_TRUE(until([&] { return offset.ShiftDone && offset.ActualShift == 400; }));
+    plc.cycles(5);
+    EXPECT_EQ(lead(), 400);
+}
+
+class ShiftsInMasterUnits : public Shifts
+{
+protected:
+    ShiftsInMasterUnits() : Shifts({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}}) {}
+};
+
+TEST_F(ShiftsInMasterUnits, APhaseMovesWithItsMaster)
+{
+    phase.Mode = shift_mode::with_master;
+    phase.Velocity = phase.MasterMaxVelocity = 100;
+    phase.Acceleration = 1000;
+    phase.Shift = 1.6F;
+    couple();
+    enable(phase);
+    pulse(phase.StartShift);
+    plc.run(300ms);
+    EXPECT_EQ(lead(), 0);
+    move_to(master, 50, 100);
+    EXPECT_TRUE(phase.ShiftDone);
+    EXPECT_FLOAT_EQ(phase.ActualShift, 1.6F);
+    EXPECT_EQ(lead(), 24);
+}
+
+TEST_F(ShiftsInMasterUnits, AZoneTakesSeveralPassesAndNoLimitsOfAnotherBlock)
+{
+    MC_KQ_OffsetZone_typ zone{.Axis = slave, .Velocity = 1000, .Acceleration = 20'000, .ZoneStart = 350, .ZoneEnd = 10,
+                              .MasterMaxVelocity = 100, .Mode = shift_mode::by_coupling_master};
+    use(zone);
+    const auto pass_zone = [&] {
+        move_to(master, 300, 500);
+        move_to(master, 20, 100);
+    };
+    couple();
+    move_to(master, 100, 500);
+    enable(zone);
+    zone.Shift = 200; // a pass of 0.2 s makes 150
+    pulse(zone.StartShift);
+    pass_zone();
+    EXPECT_NEAR(lead(), 150, 1);
+    EXPECT_FALSE(zone.ShiftDone);
+    pass_zone();
+    EXPECT_EQ(lead(), 200);
+    EXPECT_TRUE(zone.ShiftDone);
+
+    disable(zone);
+    offset.Velocity = 10;
+    enable(offset);
+    disable(offset);
+    enable(zone);
+    zone.Shift = 100;
+    pulse(zone.StartShift);
+    pass_zone();
+    EXPECT_EQ(lead(), 100);
+    plc.stop();
+}
+
 class ShiftsOnAPeriodicMaster : public Shifts
 {
 protected:

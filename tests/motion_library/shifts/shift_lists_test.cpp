@@ -1,0 +1,153 @@
+// The lists of the shift blocks and the cross cutter, and the inputs that they refuse.
+
+#include "../coupling_test.h"
+
+#include "cross_cutter.h"
+#include "gears.h"
+#include "shifts.h"
+
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+namespace
+{
+
+class ShiftLists : public CouplingTest
+{
+protected:
+    static constexpr int generator_status = 0x8C2F;
+
+    void couple()
+    {
+        manager.parameters[parid::automat_actual_state] = 2;
+        gear.Execute = true;
+        call(MC_GearIn, gear);
+        ASSERT_TRUE(gear.InGear) << gear.ErrorID;
+    }
+
+    MC_GearIn_typ gear{.Master = &vax, .Slave = &axis, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_Offset_typ offset{
+        .Axis = &axis, .Velocity = 100, .Acceleration = 1000, .Mode = shift_mode::in_time, .Enable = true};
+};
+
+TEST_F(ShiftLists, AnOffsetFromEnableToDisable)
+{
+    const size_t first = manager.lists.size();
+    call(MC_KQ_Offset, offset);
+    EXPECT_EQ(entries_of(manager.lists[first]),
+              (Entries{{777, 0x8C07}, {0x8C07, 0}, {777, 0x8807}, {0x8C5F, 0x8807}, {0x8C6F, 0x8827}, {581, 0x8C17}}));
+    EXPECT_TRUE(offset.Busy && !offset.Valid);
+
+    couple();
+    const Entries start = last_list();
+    EXPECT_EQ(Entries(start.begin(), start.begin() + 2), (Entries{{0x8C07, 0}, {0x8C0F, 0}}));
+    call(MC_KQ_Offset, offset);
+    EXPECT_EQ(last_list(),
+              (Entries{{0x8C4F, real(1000)}, {0x8C47, real(100)}, {581, 0x8C17}, {0x8807, 0}, {0x8C37, 0}, {0x8C07, 1}}));
+    EXPECT_EQ(object.parArray.header.tailCount, 1);
+    EXPECT_TRUE(offset.Valid);
+
+    manager.parameters[generator_status] = 1;
+    offset.Shift = -2.5;
+    offset.StartShift = true;
+    call(MC_KQ_Offset, offset);
+    EXPECT_EQ(last_list(), (Entries{{0x8C4F, real(1000)}, {0x8C47, real(100)}, {0x8807, -3}}));
+    EXPECT_TRUE(offset.ShiftStarted && !offset.ShiftDone); // the output is not at the target
+
+    offset.Enable = false;
+    call(MC_KQ_Offset, offset);
+    EXPECT_EQ(last_list(), (Entries{{0x8C07, 0}}));
+    EXPECT_FALSE(offset.Busy || offset.Valid || offset.ShiftStarted);
+}
+
+TEST_F(ShiftLists, InputsThatAreRefusedSendNothing)
+{
+    const struct
+    {
+        const char* name;
+        uint16_t mode, kind, parameter;
+        uint8_t relative;
+        bool offset_takes_it;
+    } rows[] = {
+        {"no mode", 0, 0, 0, 0},
+        {"the mode of the zone", 5, 0, 0, 0},
+        {"a master for a shift in time", 0x101, 0, 0, 0},
+        {"a master for a shift at a speed", 0x104, 0, 0, 0},
+        {"kind", 1, 4, 0, 0},
+        {"output", 1, 0, 0, 2},
+        {"relative output of a parameter", 1, 0, parid::vax_position, 1},
+        {"a choice of the master", 0x102, 0, 0, 0, true},
+    };
+    const auto error_of = [&](auto function, auto block, const auto& row) {
+        block = {.Axis = &axis,
+                 .Mode = row.mode,
+                 .ShiftKind = row.kind,
+                 .ShiftParID = row.parameter,
+                 .RelativeOutput = row.relative,
+                 .Enable = true};
+        const size_t lists = manager.lists.size();
+        call(function, block, 5);
+        EXPECT_TRUE(!block.Error || manager.lists.size() == lists);
+        return block.ErrorID;
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        EXPECT_EQ(error_of(MC_KQ_Phasing, MC_KQ_Phasing_typ{}, row), error::input_parameter_invalid);
+        EXPECT_EQ(error_of(MC_KQ_Offset, MC_KQ_Offset_typ{}, row),
+                  row.offset_takes_it ? 0 : error::input_parameter_invalid);
+    }
+}
+
+TEST_F(ShiftLists, MC_PhasingSendsItsModeAndItsSlotOnce)
+{
+    MC_Phasing_typ phasing{
+        .Master = &vax, .Slave = &axis, .PhaseShift = -0.6F, .Velocity = 10, .Acceleration = 20, .Execute = true};
+    call(MC_Phasing, phasing);
+    EXPECT_EQ(phasing.ErrorID, error::movement_not_allowed);
+
+    couple();
+    const auto execute = [&] {
+        phasing.Execute = false;
+        call(MC_Phasing, phasing, 1);
+        phasing.Execute = true;
+        call(MC_Phasing, phasing);
+    };
+    execute();
+    EXPECT_EQ(manager.lists.back().par_ids(),
+              (std::vector<uint16_t>{777, 0x8C07, 234, 235, 236, 579, 0x8C47, 0x8C4F, 0x8C0F}));
+    EXPECT_EQ(manager.lists.back().value<int32_t>(0x8C0F), -1);
+    EXPECT_TRUE(phasing.Busy);
+
+    manager.parameters[generator_status] = 1;
+    phasing.PhaseShift = -0.4F;
+    execute();
+    EXPECT_EQ(last_list(), (Entries{{0x8C47, real(10)}, {0x8C4F, real(20)}, {0x8C0F, 0}}));
+    EXPECT_TRUE(phasing.Done);
+}
+
+TEST_F(ShiftLists, TheCutterSendsItsNetworkOnceAndNoUpdateWithoutAChange)
+{
+    motion_library::set_period_and_units(object.modulo, 3600, 1);
+    MC_KQ_CrossCutterControl_typ cutter{.Master = &vax, .Slave = &axis, .SyncMasterDistance = 400, .SyncSlaveDistance = 360,
+                                        .ProductLength = 2000, .MasterMaxVelocity = 1000, .Enable = true};
+    const size_t first = manager.lists.size();
+    call(MC_KQ_CrossCutterControl, cutter);
+    ASSERT_TRUE(cutter.Active) << cutter.ErrorID;
+    EXPECT_EQ(manager.lists[first].entries.size(), 85U);
+
+    const size_t lists = manager.lists.size();
+    cutter.Update = true;
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_TRUE(cutter.DataUpdated);
+    end_movement();
+    cutter.Update = cutter.Enable = false; // a knife that never started gets no halt
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_EQ(manager.lists.size(), lists);
+
+    cutter.Enable = true;
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_TRUE(cutter.Active);
+    EXPECT_EQ(manager.lists.size(), lists + 1) << "only the program";
+}
+
+} // namespace
