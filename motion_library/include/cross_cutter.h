@@ -74,7 +74,7 @@ struct MC_KQ_CrossCutterControl_typ
         int32_t FirstSlaveDistance; ///< from where the knife stands, or parks, to its first cut
         int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
         int32_t ProgrammedOffset;   ///< the one that the drive was given last
-        int32_t FirstReference; ///< as the drive has it
+        int32_t FirstReference;     ///< as the drive has it
         int32_t LastLatch;
         uint16_t Mode;
         uint16_t MasterParIDLatch;

@@ -50,7 +50,7 @@ struct MC_GearIn_typ
     bool Execute; ///< in
     /// out: the slave runs at the ratio; shown while `Execute` is set, and for one call at least
     bool InGear;
-    bool Busy;  ///< out
+    bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
     uint8_t ExecuteLatch;
@@ -119,7 +119,7 @@ struct MC_GearInPos_typ
     uint16_t MasterParID; ///< in, parameter of the master's drive to follow; 0 = its set position
     /// in, 0 = the speed that a master axis has; with a `MasterParID` in drive units
     float MasterMaxVelocity;
-    uint16_t ErrorID;      ///< out
+    uint16_t ErrorID; ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     int32_t SlaveFactor;

@@ -90,8 +90,11 @@ constexpr auto way_to_cut = dfx::mux::output_value_i4[0];
 constexpr auto heads_for_cut = dfx::mux::output_value_i4[1];
 
 /// The block is off while it is wired.
-constexpr auto status_word = std::apply([](auto... wires) { return std::array{Wire{dfx::bit::mode, 0}, wires...}; },
-                                        std::to_array(packed_status::wires));
+constexpr auto status_word = std::apply(
+    [](auto... wires) {
+        return std::array{Wire{dfx::bit::mode, 0}, wires...};
+    },
+    std::to_array(packed_status::wires));
 constexpr Wire state_numbers[] = {{index_of_next_cut, next_cut}, {index_of_offset_cut, cut_with_new_offset}};
 constexpr Wire change_detector[] = {{dfx::count::parid_event_input2, product_length},
                                     {dfx::count::mode, inputs_differ}};
@@ -134,7 +137,7 @@ constexpr Wire cut_latch[] = {{dfx::latch::mode, 0},
                               {dfx::latch::mode, latch_without_window}};
 
 constexpr DriveBlockRow network[] = {
-    {DriveBlockKind::bit, 1, status_word},  {DriveBlockKind::mux, 2, by_state},
+    {DriveBlockKind::bit, 1, status_word},           {DriveBlockKind::mux, 2, by_state},
     {DriveBlockKind::logic, 1, compensation_begins}, {DriveBlockKind::latch, 1, cut_latch},
     {DriveBlockKind::var, 1, state_numbers},         {DriveBlockKind::delay},
     {DriveBlockKind::count, 1, change_detector},     {DriveBlockKind::evwr, 4, length_writers},
@@ -250,7 +253,8 @@ void add_program(Block& block, AutomatList& automat, bool runs)
               {parks, corrects, cuts_again});
     add_state(corrected_cut, cut.Correction, 0, {parks, takes_offset, cuts_again});
 
-    automat.list().set_changed(drive_blocks_of(block)(first_reference), cut.FirstDistance + cut.MasterDistance / 2, kept.FirstReference);
+    automat.list().set_changed(drive_blocks_of(block)(first_reference),
+                               cut.FirstDistance + cut.MasterDistance / 2, kept.FirstReference);
 }
 
 } // namespace motion_library::cross_cutter

@@ -34,16 +34,22 @@ TEST_F(ShiftLists, AnOffsetFromEnableToDisable)
 {
     const size_t first = manager.lists.size();
     call(MC_KQ_Offset, offset);
-    EXPECT_EQ(entries_of(manager.lists[first]),
-              (Entries{{777, 0x8C07}, {0x8C07, 0}, {777, 0x8807}, {0x8C5F, 0x8807}, {0x8C6F, 0x8827}, {581, 0x8C17}}));
+    EXPECT_EQ(
+        entries_of(manager.lists[first]),
+        (Entries{
+            {777, 0x8C07}, {0x8C07, 0}, {777, 0x8807}, {0x8C5F, 0x8807}, {0x8C6F, 0x8827}, {581, 0x8C17}}));
     EXPECT_TRUE(offset.Busy && !offset.Valid);
 
     couple();
     const Entries start = last_list();
     EXPECT_EQ(Entries(start.begin(), start.begin() + 2), (Entries{{0x8C07, 0}, {0x8C0F, 0}}));
     call(MC_KQ_Offset, offset);
-    EXPECT_EQ(last_list(),
-              (Entries{{0x8C4F, real(1000)}, {0x8C47, real(100)}, {581, 0x8C17}, {0x8807, 0}, {0x8C37, 0}, {0x8C07, 1}}));
+    EXPECT_EQ(last_list(), (Entries{{0x8C4F, real(1000)},
+                                    {0x8C47, real(100)},
+                                    {581, 0x8C17},
+                                    {0x8807, 0},
+                                    {0x8C37, 0},
+                                    {0x8C07, 1}}));
     EXPECT_EQ(object.parArray.header.tailCount, 1);
     EXPECT_TRUE(offset.Valid);
 
@@ -100,8 +106,12 @@ TEST_F(ShiftLists, InputsThatAreRefusedSendNothing)
 
 TEST_F(ShiftLists, MC_PhasingSendsItsModeAndItsSlotOnce)
 {
-    MC_Phasing_typ phasing{
-        .Master = &vax, .Slave = &axis, .PhaseShift = -0.6F, .Velocity = 10, .Acceleration = 20, .Execute = true};
+    MC_Phasing_typ phasing{.Master = &vax,
+                           .Slave = &axis,
+                           .PhaseShift = -0.6F,
+                           .Velocity = 10,
+                           .Acceleration = 20,
+                           .Execute = true};
     call(MC_Phasing, phasing);
     EXPECT_EQ(phasing.ErrorID, error::movement_not_allowed);
 
@@ -128,8 +138,13 @@ TEST_F(ShiftLists, MC_PhasingSendsItsModeAndItsSlotOnce)
 TEST_F(ShiftLists, TheCutterSendsItsNetworkOnceAndNoUpdateWithoutAChange)
 {
     motion_library::set_period_and_units(object.modulo, 3600, 1);
-    MC_KQ_CrossCutterControl_typ cutter{.Master = &vax, .Slave = &axis, .SyncMasterDistance = 400, .SyncSlaveDistance = 360,
-                                        .ProductLength = 2000, .MasterMaxVelocity = 1000, .Enable = true};
+    MC_KQ_CrossCutterControl_typ cutter{.Master = &vax,
+                                        .Slave = &axis,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 360,
+                                        .ProductLength = 2000,
+                                        .MasterMaxVelocity = 1000,
+                                        .Enable = true};
     const size_t first = manager.lists.size();
     call(MC_KQ_CrossCutterControl, cutter);
     ASSERT_TRUE(cutter.Active) << cutter.ErrorID;

@@ -292,12 +292,18 @@ TEST_F(CrossCutter, EachEnableBeginsWithItsOwnLength)
 TEST(CrossCutterAtTheWrap, RunsWithTheMaterialInEveryCut)
 {
     constexpr int32_t period = 8'000'000, length = 2000, start = 2'147'221'504;
-    CoupledMachine machine({.slave_axis = {.period = period, .speed_limit = 2e9F, .acceleration_limit = 1e11F}});
+    CoupledMachine machine(
+        {.slave_axis = {.period = period, .speed_limit = 2e9F, .acceleration_limit = 1e11F}});
     machine.start();
     machine.make_ready(machine.master, start);
-    MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master, .Slave = machine.slave, .SyncMasterDistance = 400,
-                                        .SyncSlaveDistance = 400, .ProductLength = length, .MasterMaxVelocity = 40'000,
-                                        .Enable = true, .Signal = true};
+    MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master,
+                                        .Slave = machine.slave,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 400,
+                                        .ProductLength = length,
+                                        .MasterMaxVelocity = 40'000,
+                                        .Enable = true,
+                                        .Signal = true};
     machine.use(cutter);
     ASSERT_TRUE(machine.until([&] { return cutter.InCut; })) << cutter.ErrorID;
     machine.run_at(machine.master, 40'000);

@@ -315,7 +315,9 @@ TEST_F(Shifts, AnOffsetFollowsAParameter)
 class ShiftsInMasterUnits : public Shifts
 {
 protected:
-    ShiftsInMasterUnits() : Shifts({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}}) {}
+    ShiftsInMasterUnits()
+        : Shifts({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}})
+    {}
 };
 
 TEST_F(ShiftsInMasterUnits, APhaseMovesWithItsMaster)
@@ -337,8 +339,13 @@ TEST_F(ShiftsInMasterUnits, APhaseMovesWithItsMaster)
 
 TEST_F(ShiftsInMasterUnits, AZoneTakesSeveralPassesAndNoLimitsOfAnotherBlock)
 {
-    MC_KQ_OffsetZone_typ zone{.Axis = slave, .Velocity = 1000, .Acceleration = 20'000, .ZoneStart = 350, .ZoneEnd = 10,
-                              .MasterMaxVelocity = 100, .Mode = shift_mode::by_coupling_master};
+    MC_KQ_OffsetZone_typ zone{.Axis = slave,
+                              .Velocity = 1000,
+                              .Acceleration = 20'000,
+                              .ZoneStart = 350,
+                              .ZoneEnd = 10,
+                              .MasterMaxVelocity = 100,
+                              .Mode = shift_mode::by_coupling_master};
     use(zone);
     const auto pass_zone = [&] {
         move_to(master, 300, 500);
