@@ -150,7 +150,7 @@ private:
         }
 
         if (!call_.enabled())
-            return leave();
+            return call_.go(state_after_disable());
         constexpr uint32_t unchanged = check::axis_unchanged | check::input1_unchanged |
                                        check::input2_unchanged | check::input3_unchanged;
         if (!call_.ready(unchanged, Hooks::fixed_inputs(block_)))
@@ -182,9 +182,9 @@ private:
         return call_.go(creating);
     }
 
-    Step leave()
+    uint8_t state_after_disable() const
     {
-        return call_.go(block_.State >= watching || generator_runs() ? uint8_t{switching_off} : idle_state);
+        return block_.State >= watching || generator_runs() ? uint8_t{switching_off} : idle_state;
     }
 
     // ---- Cyclic data
@@ -199,28 +199,20 @@ private:
         request.entry[1] = {.parId = Hooks::generator(block_, dfx::mpgen::output_value_i4),
                             .size = sizeof(int32_t),
                             .valueOffset = &block_.OutputOffset};
-        switch (CyclicReadInit(request, Hooks::id)) {
-        case SetupResult::done: return call_.go(cyclic_setup::write);
-        case SetupResult::released: return leave();
-        case SetupResult::error: return call_.fail(request.errorId);
-        default: return Step::wait;
-        }
+        return set_up_reading(call_, request, cyclic_setup::write, state_after_disable());
     }
 
     Step set_up_write()
     {
-        CyclicWriteRequest request = {.axis = &call_.axis(),
-                                      .state = block_.State,
-                                      .listKey = block_.ListLockKey,
-                                      .cyclicKey = block_.CyclicLockKey};
+        CyclicWriteRequest request = write_request(call_);
         Hooks::writes(block_, request.entry[0]);
         if (request.entry[0].parId == 0)
             return await_fresh_values();
-        switch (CyclicWriteInit(request, Hooks::id)) {
-        case SetupResult::done: call_.report(MC_TRC_FB_DONE); return await_fresh_values();
-        case SetupResult::error: return call_.fail(request.errorId);
-        default: return Step::wait;
-        }
+        const Step step = set_up_writing(call_, request, fresh_values);
+        if (block_.State != fresh_values)
+            return step;
+        call_.report(MC_TRC_FB_DONE);
+        return await_fresh_values();
     }
 
     Step await_fresh_values()
