@@ -11,13 +11,6 @@
 namespace motion_library
 {
 
-namespace
-{
-
-constexpr ModuloRecord drive_units = {.units = 1, .reciprocal = 1, .reciprocal64 = 1, .halfReciprocal = 0.5F};
-
-} // namespace
-
 uint16_t choose_master(DRX40AXIS_typ* master, uint16_t master_par_id, DRX40AXIS_typ* slave,
                        DRX40AXIS_typ*& chosen)
 {

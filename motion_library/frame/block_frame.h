@@ -476,7 +476,7 @@ private:
 
     DRX40AXIS_typ* latched_master() const
     {
-        if constexpr (HasMaster<Block>)
+        if constexpr (HasMasterLatch<Block>)
             return kept.MasterLatch;
         return nullptr;
     }
@@ -660,7 +660,7 @@ private:
         forget_keys(block);
         if constexpr (HasToken<Block>)
             kept.Token = 0;
-        if constexpr (HasMaster<Block>)
+        if constexpr (HasMasterLatch<Block>)
             kept.MasterLatch = nullptr;
         if constexpr (HasAxis<Block>)
             axis_latch_of(block) = nullptr;

@@ -34,6 +34,7 @@ template <class Block> concept HasExecute = requires(Block block) { block.Execut
 template <class Block> concept HasEdgeLatch = HasExecute<Block> && requires(Block block) { kept_of(block).ExecuteLatch; };
 template <class Block> concept HasSlave = requires(Block block) { block.Slave; };
 template <class Block> concept HasAxis = HasSlave<Block> || requires(Block block) { block.Axis; };
+template <class Block> concept HasMasterLatch = requires(Block block) { kept_of(block).MasterLatch; }; // the block may set it itself
 template <class Block> concept HasMaster = requires(Block block) { block.Master; kept_of(block).MasterLatch; };
 template <class Block> concept HasMasterParId = requires(Block block) { block.MasterParID; kept_of(block).MasterParIDLatch; };
 template <class Block> concept HasToken = requires(Block block) { kept_of(block).Token; };

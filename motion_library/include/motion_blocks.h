@@ -1,6 +1,8 @@
 /// All function blocks of the motion library.
 #pragma once
 
+#include "automat_control.h"
+#include "automat_data.h"
 #include "axis_errors.h"
 #include "axis_parameters.h"
 #include "brake.h"

@@ -11,8 +11,6 @@ namespace motion_library::shift
 namespace
 {
 
-constexpr ModuloRecord parameter_units = {.units = 1, .halfReciprocal = 0.5F};
-
 bool has_master(const DRX40AXIS_typ* slave)
 {
     const CouplingState& coupling = object_of(slave).coupling;
@@ -29,7 +27,7 @@ float present_speed(const DRX40AXIS_typ& axis)
 const ModuloRecord* shift_units(DRX40AXIS_typ* slave, ShiftOf shift, bool by_parameter)
 {
     if (by_parameter)
-        return &parameter_units;
+        return &drive_units;
     if (shift == ShiftOf::offset)
         return &object_of(slave).modulo;
     return has_master(slave) ? &published_master(slave).units() : nullptr;

@@ -1,0 +1,114 @@
+/// Enters a user's automat data into a list, in drive units. The blocks that write the automat send the same values in orders of
+/// their own, so this offers them in small groups.
+#pragma once
+
+#include "automat_data.h"
+
+#include "coupling/automat_list.h"
+#include "coupling/master_link.h"
+#include "frame/block_frame.h"
+#include "frame/network_channels/master_send.h"
+
+namespace motion_library::automat
+{
+
+constexpr bool is_coupled_by_block(uint16_t axis_state)
+{
+    return axis_state == state_gear_coupling || axis_state == state_cam_coupling;
+}
+
+/// Checks the common part of a record that has just been copied, finds its master and raises a short interval to 1. Returns 0 or
+/// an error.
+uint16_t take_common_part(CamAutCommon_typ&, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master);
+
+class DataWriter
+{
+public:
+    /// `runs`: the drive refuses some parameters now.
+    DataWriter(AutomatList& automat, const MasterLink& master, bool runs)
+        : automat_(automat), link_(master), master_(master), runs_(runs)
+    {}
+
+    /// Returns false when a value had no number in drive units. The list must not be sent then.
+    bool all_converted() const { return all_converted_; }
+
+    /// Returns the start position in drive units, without the periods that a periodic master has passed.
+    int32_t start_in_period(const CamAutCommon_typ&);
+    void start_position(int32_t in_period);
+    void start_mode(const CamAutCommon_typ&);
+    void intervals(const CamAutCommon_typ&);
+    void start_distance_and_speed(const CamAutCommon_typ&);
+    /// 0 leaves a shift's generator connected.
+    void additive_axes(uint16_t master, uint16_t slave, Entering);
+    void sources(const CamAutCommon_typ&);
+
+    /// Chooses a state, whose master gives the units from then on.
+    void choose(uint8_t index, const CamAutState_typ&);
+    void state_master(const CamAutState_typ&);
+    void cam(const CamAutState_typ&);
+    void initial_repetitions(const CamAutState_typ&);
+    void compensation(const CamAutState_typ&);
+    void distances(const CamAutState_typ&);
+    void entry_distance(const CamAutState_typ&);
+    void own_limits(const CamAutState_typ&);
+    /// Takes back the limits that a user has given the state.
+    void default_limits();
+    void event(uint8_t index, const CamAutEvent_typ&);
+
+private:
+    int32_t of_master(float position);
+    int32_t of_slave(float distance);
+    float finite(float value);
+    CamAutStateShadow* shadow() const;
+
+    AutomatList& automat_;
+    const MasterLink link_;
+    MasterLink master_; ///< of the chosen state
+    bool runs_;
+    uint8_t state_ = 0;
+    bool all_converted_ = true;
+};
+
+/// Notes master and start position for the shifts and for the start, when the manager has accepted their list.
+void publish(const MasterLink&, int32_t start_in_period, float max_speed);
+
+/// The states `channel_setup` of a block that has not claimed its slave: brings the master's position onto the slave's drive.
+template <class Block>
+Step link_master(BlockCall<Block>& call, uint16_t master_par_id, uint8_t next_state)
+{
+    Block& block = call.block;
+    if (!call.axis_initialised())
+        return Step::wait;
+    if (const uint16_t master = initDone(block.MasterLatch); master != init_finished)
+        return master == init_not_yet ? Step::wait : call.fail(master);
+    MasterSendRequest request = {.master = block.MasterLatch,
+                                 .slave = block.SlaveLatch,
+                                 .parId = master_par_id,
+                                 .state = block.State,
+                                 .masterListKey = block.MasterListLockKey,
+                                 .slaveListKey = block.ListLockKey,
+                                 .sendKey = block.MasterSendLockKey,
+                                 .receiveKey = block.ReceiveLockKey,
+                                 .sendChannel = block.SendChannel,
+                                 .receiveChannel = block.ReceiveChannel};
+    switch (MasterSendInit(request, call.fb_id())) {
+    case TransferResult::done:
+    case TransferResult::same_drive: return call.go(next_state);
+    case TransferResult::error: return call.fail(request.errorId);
+    default: return Step::wait;
+    }
+}
+
+/// Sends a list of automat data. The automat is this block's when the manager has accepted it, and `accepted` is called.
+template <class Block, class Accepted>
+Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state, Accepted accepted)
+{
+    const Step step = call.send(list, ListKind::setup, answer_state);
+    if (call.kept.State == answer_state) {
+        call.object().autParFbId = call.fb_id();
+        accepted();
+    }
+    return step;
+}
+
+} // namespace motion_library::automat
