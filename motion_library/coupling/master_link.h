@@ -15,7 +15,8 @@ uint16_t choose_master(DRX40AXIS_typ* master, uint16_t master_par_id, DRX40AXIS_
                        DRX40AXIS_typ*& chosen);
 
 /// The units of a master that is a parameter.
-inline constexpr ModuloRecord drive_units = {.units = 1, .reciprocal = 1, .reciprocal64 = 1, .halfReciprocal = 0.5F};
+inline constexpr ModuloRecord drive_units = {
+    .units = 1, .reciprocal = 1, .reciprocal64 = 1, .halfReciprocal = 0.5F};
 
 /// A speed below this, in drive units per second, is standstill; the automat gets no lower master speed.
 inline constexpr float standstill_speed = 0.5F;

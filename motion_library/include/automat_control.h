@@ -14,13 +14,13 @@ struct MC_KQ_AutControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutControl";
 
-    DRX40AXIS_typ* Slave; ///< in
-    uint8_t LockMode; ///< in, one of `automat_lock`; sent when it changes
-    float Deceleration; ///< in, of every halt; 0 = the slave's limit
+    DRX40AXIS_typ* Slave;          ///< in
+    uint8_t LockMode;              ///< in, one of `automat_lock`; sent when it changes
+    float Deceleration;            ///< in, of every halt; 0 = the slave's limit
     const CamAutData_typ* AutData; ///< in, copied at the edge of `InitAutData`
-    uint16_t ErrorID; ///< out
-    uint8_t ActualStateIndex; ///< out
-    uint8_t ActualCamType; ///< out, not 0 during a compensation
+    uint16_t ErrorID;              ///< out
+    uint8_t ActualStateIndex;      ///< out
+    uint8_t ActualCamType;         ///< out, not 0 during a compensation
     DRX40AXIS_typ* SlaveLatch;
     DRX40AXIS_typ* MasterLatch;
     uint16_t ErrorNumber;
@@ -48,18 +48,18 @@ struct MC_KQ_AutControl_typ
     uint8_t MasterSendLockKey;
     uint8_t ReceiveLockKey;
     uint8_t reserved_2110[6];
-    bool Enable; ///< in
-    bool Signal1; ///< in; the automat's signal is set when this rises, and reset when it falls
-    bool Signal2; ///< in
-    bool Signal3; ///< in
-    bool Signal4; ///< in
-    bool Start; ///< in
-    bool Stop; ///< in, halts the slave; the automat can be restarted
-    bool Restart; ///< in, of a real slave only
-    bool InitAutData; ///< in
-    bool Valid; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Enable;          ///< in
+    bool Signal1;         ///< in; the automat's signal is set when this rises, and reset when it falls
+    bool Signal2;         ///< in
+    bool Signal3;         ///< in
+    bool Signal4;         ///< in
+    bool Start;           ///< in
+    bool Stop;            ///< in, halts the slave; the automat can be restarted
+    bool Restart;         ///< in, of a real slave only
+    bool InitAutData;     ///< in
+    bool Valid;           ///< out
+    bool Busy;            ///< out
+    bool Error;           ///< out
     bool DataInitialized; ///< out
     uint8_t reserved_2129[17];
 };
@@ -71,11 +71,11 @@ struct MC_KQ_AutCommand_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutCommand";
 
-    DRX40AXIS_typ* Slave; ///< in
-    float Deceleration; ///< in, of every halt, taken at `Enable`; 0 = the slave's limit
-    uint8_t LockMode; ///< in, one of `automat_lock`
-    uint16_t ErrorID; ///< out
-    uint8_t ActualStateIndex; ///< out
+    DRX40AXIS_typ* Slave;        ///< in
+    float Deceleration;          ///< in, of every halt, taken at `Enable`; 0 = the slave's limit
+    uint8_t LockMode;            ///< in, one of `automat_lock`
+    uint16_t ErrorID;            ///< out
+    uint8_t ActualStateIndex;    ///< out
     uint16_t ActualCamDataIndex; ///< out
     DRX40AXIS_typ* SlaveLatch;
     float DriveDeceleration;
@@ -98,28 +98,28 @@ struct MC_KQ_AutCommand_typ
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
     uint8_t reserved_53[39];
-    bool Enable; ///< in
-    bool Start; ///< in
-    bool Halt; ///< in, halts the slave; the automat can be restarted
-    bool Restart; ///< in, from StandStill
-    bool Stop; ///< in, halts the slave and ends the automat
-    bool SetSignal1; ///< in
-    bool SetSignal2; ///< in
-    bool SetSignal3; ///< in
-    bool SetSignal4; ///< in
-    bool ResetSignal1; ///< in
-    bool ResetSignal2; ///< in
-    bool ResetSignal3; ///< in
-    bool ResetSignal4; ///< in
-    bool SetLock; ///< in, sends `LockMode`
-    bool Valid; ///< out
-    bool Busy; ///< out
+    bool Enable;         ///< in
+    bool Start;          ///< in
+    bool Halt;           ///< in, halts the slave; the automat can be restarted
+    bool Restart;        ///< in, from StandStill
+    bool Stop;           ///< in, halts the slave and ends the automat
+    bool SetSignal1;     ///< in
+    bool SetSignal2;     ///< in
+    bool SetSignal3;     ///< in
+    bool SetSignal4;     ///< in
+    bool ResetSignal1;   ///< in
+    bool ResetSignal2;   ///< in
+    bool ResetSignal3;   ///< in
+    bool ResetSignal4;   ///< in
+    bool SetLock;        ///< in, sends `LockMode`
+    bool Valid;          ///< out
+    bool Busy;           ///< out
     bool CommandAborted; ///< out
-    bool Error; ///< out
-    bool AutStatus3; ///< out: the automat runs
-    bool AutStatus1; ///< out: it has been halted
-    bool LockDone; ///< out, while `SetLock` is set and for one call at least
-    bool InCam; ///< out
+    bool Error;          ///< out
+    bool AutStatus3;     ///< out: the automat runs
+    bool AutStatus1;     ///< out: it has been halted
+    bool LockDone;       ///< out, while `SetLock` is set and for one call at least
+    bool InCam;          ///< out
     bool InCompensation; ///< out
 };
 MOTION_BLOCK(MC_KQ_AutCommand);
@@ -130,8 +130,8 @@ struct MC_KQ_ReadAutPosition_typ
     static constexpr auto exported_name = "MC_KQ_ReadAutPosition";
 
     DRX40AXIS_typ* Axis; ///< in
-    uint16_t ErrorID; ///< out
-    float Position; ///< out, with `Done`; of a periodic axis within its period
+    uint16_t ErrorID;    ///< out
+    float Position;      ///< out, with `Done`; of a periodic axis within its period
     DRX40AXIS_typ* AxisLatch;
     uint16_t ErrorNumber;
     uint8_t ListLockKey;
@@ -139,9 +139,9 @@ struct MC_KQ_ReadAutPosition_typ
     uint8_t reserved_24[4];
     uint8_t State;
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
     uint8_t ExecuteLatch;
 };
 MOTION_BLOCK(MC_KQ_ReadAutPosition);

@@ -16,18 +16,18 @@ inline constexpr uint8_t start_position_in_drive_units = 0x80;
 struct CamAutCommon_typ
 {
     DRX40AXIS_typ* Master; ///< may be 0 with a `MasterParID`, which is then one of the slave's drive
-    float StartPosition; ///< of a periodic master: within its period
+    float StartPosition;   ///< of a periodic master: within its period
     int32_t StartPositionDrive;
     float StartInterval; ///< below 1 it counts as 1
     /// Places within the interval; [0] is 0. They must not fall from [1] to [4]: repeat the last one that is in use.
     float RelStartPosition[5];
     uint8_t StartState;
     float StartDistance; ///< into the start state's cam; -1 drive unit takes the slave over at its speed
-    uint8_t StartMode; ///< one of `automat_start_mode`
+    uint8_t StartMode;   ///< one of `automat_start_mode`
     float MaxMasterSpeed;
-    uint16_t MasterParID; ///< 0 = the master's set position
+    uint16_t MasterParID;    ///< 0 = the master's set position
     uint16_t AddMasterParID; ///< 0 = none, or the phase shift that is there
-    uint16_t AddSlaveParID; ///< 0 = none, or the offset that is there
+    uint16_t AddSlaveParID;  ///< 0 = none, or the offset that is there
     uint16_t SlaveFactorParID;
     uint16_t EventParID[4];
     uint16_t SlaveLatchParID;
@@ -35,16 +35,16 @@ struct CamAutCommon_typ
 
 struct CamAutEvent_typ
 {
-    uint8_t Type; ///< one of `automat_event`
+    uint8_t Type;      ///< one of `automat_event`
     uint8_t Attribute; ///< one of `event_attribute`
-    uint32_t Action; ///< one of `event_action`
+    uint32_t Action;   ///< one of `event_action`
     uint8_t NextState; ///< 0 to 14, or `automat_state::end`
 };
 
 /// State 0 has only events. Any other one without a cam is not used.
 struct CamAutState_typ
 {
-    uint8_t Skip; ///< 1 leaves the state as the drive has it
+    uint8_t Skip;          ///< 1 leaves the state as the drive has it
     uint16_t CamDataIndex; ///< 1 to 14, or one of `cam_index`
     int32_t MasterFactor;
     int32_t SlaveFactor;
@@ -62,7 +62,7 @@ struct CamAutState_typ
     float CompMaxSlaveVelocity;
     float CompMaxAccel1;
     float CompMaxAccel2;
-    float CompJoltTime; ///< s
+    float CompJoltTime;   ///< s
     uint16_t MasterParID; ///< 0 = the automat's master
     CamAutEvent_typ Event[5];
 };
@@ -88,15 +88,15 @@ struct MC_KQ_InitAutData_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAutData";
 
-    DRX40AXIS_typ* Slave; ///< in
-    uint8_t CommonSelect; ///< in, `automat_select::common_part` or `none`
-    uint8_t StateSelect; ///< in, 0 to 14 or `automat_select::all`
-    uint8_t EventSelect; ///< in, `all`, `none` or `events_only`; 0 to 4 = only that event
-    uint8_t StateCount; ///< in, with all states: at most so many; 0 = no limit
-    uint8_t LockMode; ///< in, one of `automat_lock`
-    uint8_t Force; ///< in, not 0: also what the drive has already
+    DRX40AXIS_typ* Slave;          ///< in
+    uint8_t CommonSelect;          ///< in, `automat_select::common_part` or `none`
+    uint8_t StateSelect;           ///< in, 0 to 14 or `automat_select::all`
+    uint8_t EventSelect;           ///< in, `all`, `none` or `events_only`; 0 to 4 = only that event
+    uint8_t StateCount;            ///< in, with all states: at most so many; 0 = no limit
+    uint8_t LockMode;              ///< in, one of `automat_lock`
+    uint8_t Force;                 ///< in, not 0: also what the drive has already
     const CamAutData_typ* AutData; ///< in, copied at the edge
-    uint16_t ErrorID; ///< out
+    uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     uint16_t ErrorNumber;
@@ -115,9 +115,9 @@ struct MC_KQ_InitAutData_typ
     uint8_t ReceiveLockKey;
     uint8_t reserved_2103[13];
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
 };
 MOTION_BLOCK(MC_KQ_InitAutData);
 
@@ -126,20 +126,20 @@ struct MC_KQ_InitAutPar_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAutPar";
 
-    DRX40AXIS_typ* Master; ///< in; may be 0 with a `MasterParID`
-    DRX40AXIS_typ* Slave; ///< in
-    float StartPosition; ///< in; these are as in `CamAutCommon_typ`
-    float StartInterval; ///< in, at least one drive unit is taken
-    uint8_t StartState; ///< in
-    float StartDistance; ///< in
-    float MaxMasterSpeed; ///< in, at least one drive unit a second is taken
-    uint16_t MasterParID; ///< in
-    uint16_t AddMasterParID; ///< in
-    uint16_t AddSlaveParID; ///< in
+    DRX40AXIS_typ* Master;     ///< in; may be 0 with a `MasterParID`
+    DRX40AXIS_typ* Slave;      ///< in
+    float StartPosition;       ///< in; these are as in `CamAutCommon_typ`
+    float StartInterval;       ///< in, at least one drive unit is taken
+    uint8_t StartState;        ///< in
+    float StartDistance;       ///< in
+    float MaxMasterSpeed;      ///< in, at least one drive unit a second is taken
+    uint16_t MasterParID;      ///< in
+    uint16_t AddMasterParID;   ///< in
+    uint16_t AddSlaveParID;    ///< in
     uint16_t SlaveFactorParID; ///< in
-    uint16_t EventParID; ///< in
-    uint16_t SlaveLatchParID; ///< in
-    uint16_t ErrorID; ///< out
+    uint16_t EventParID;       ///< in
+    uint16_t SlaveLatchParID;  ///< in
+    uint16_t ErrorID;          ///< out
     uint16_t ErrorNumber;
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
@@ -163,9 +163,9 @@ struct MC_KQ_InitAutPar_typ
     uint8_t reserved_87[5];
     uint8_t State;
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
     uint8_t ExecuteLatch;
 };
 MOTION_BLOCK(MC_KQ_InitAutPar);
@@ -175,28 +175,28 @@ struct MC_KQ_InitAutState_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAutState";
 
-    DRX40AXIS_typ* Master; ///< in; may be 0 with a `MasterParID`
-    DRX40AXIS_typ* Slave; ///< in
-    uint8_t StateIndex; ///< in
-    uint16_t CamDataIndex; ///< in; these are as in `CamAutState_typ`
-    int32_t MasterFactor; ///< in
-    int32_t SlaveFactor; ///< in
+    DRX40AXIS_typ* Master;       ///< in; may be 0 with a `MasterParID`
+    DRX40AXIS_typ* Slave;        ///< in
+    uint8_t StateIndex;          ///< in
+    uint16_t CamDataIndex;       ///< in; these are as in `CamAutState_typ`
+    int32_t MasterFactor;        ///< in
+    int32_t SlaveFactor;         ///< in
     uint16_t InitialRepetitions; ///< in
-    uint16_t Repetitions; ///< in
-    uint8_t CompMode; ///< in
-    float CompMasterDistance; ///< in
-    float CompSlaveDistance; ///< in
-    uint8_t CompLimits; ///< in, 0 or 1
+    uint16_t Repetitions;        ///< in
+    uint8_t CompMode;            ///< in
+    float CompMasterDistance;    ///< in
+    float CompSlaveDistance;     ///< in
+    uint8_t CompLimits;          ///< in, 0 or 1
     float CompMinMasterDistance; ///< in
-    float CompMinSlaveDistance; ///< in
-    float CompMaxSlaveDistance; ///< in
-    float CompMinSlaveVelocity; ///< in
-    float CompMaxSlaveVelocity; ///< in
-    float CompMaxAccel1; ///< in
-    float CompMaxAccel2; ///< in
-    float CompJoltTime; ///< in
-    uint16_t MasterParID; ///< in
-    uint16_t ErrorID; ///< out
+    float CompMinSlaveDistance;  ///< in
+    float CompMaxSlaveDistance;  ///< in
+    float CompMinSlaveVelocity;  ///< in
+    float CompMaxSlaveVelocity;  ///< in
+    float CompMaxAccel1;         ///< in
+    float CompMaxAccel2;         ///< in
+    float CompJoltTime;          ///< in
+    uint16_t MasterParID;        ///< in
+    uint16_t ErrorID;            ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     uint8_t StateLatch[68]; ///< the front of a `CamAutState_typ`, as the inputs were at the edge
@@ -204,9 +204,9 @@ struct MC_KQ_InitAutState_typ
     uint16_t ErrorNumber;
     uint8_t State;
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
     uint8_t ExecuteLatch;
     uint8_t ListLockKey;
     uint8_t StateIndexLatch;
@@ -219,13 +219,13 @@ struct MC_KQ_InitAutEvent_typ
     static constexpr auto exported_name = "MC_KQ_InitAutEvent";
 
     DRX40AXIS_typ* Slave; ///< in
-    uint8_t StateIndex; ///< in
-    uint8_t EventIndex; ///< in, 0 to 4
-    uint8_t Type; ///< in; these are as in `CamAutEvent_typ`
-    uint8_t Attribute; ///< in
-    uint32_t Action; ///< in
-    uint8_t NextState; ///< in
-    uint16_t ErrorID; ///< out
+    uint8_t StateIndex;   ///< in
+    uint8_t EventIndex;   ///< in, 0 to 4
+    uint8_t Type;         ///< in; these are as in `CamAutEvent_typ`
+    uint8_t Attribute;    ///< in
+    uint32_t Action;      ///< in
+    uint8_t NextState;    ///< in
+    uint16_t ErrorID;     ///< out
     DRX40AXIS_typ* SlaveLatch;
     CamAutEvent_typ EventLatch;
     uint8_t StateIndexLatch;
@@ -233,25 +233,28 @@ struct MC_KQ_InitAutEvent_typ
     uint16_t ErrorNumber;
     uint8_t State;
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
     uint8_t ExecuteLatch;
     uint8_t ListLockKey;
 };
 MOTION_BLOCK(MC_KQ_InitAutEvent);
 
 /// Returns `ResetSelect` for a state (0 to 14, `automat_select::all` or `none`) and the common part (`common_part` or `none`).
-constexpr uint16_t reset_select(uint8_t states, uint8_t common) { return static_cast<uint16_t>(states << 8 | common); }
+constexpr uint16_t reset_select(uint8_t states, uint8_t common)
+{
+    return static_cast<uint16_t>(states << 8 | common);
+}
 
 /// Gives parts of the automat the values that they have after the start of the drive. The axis must not be coupled.
 struct MC_KQ_ResetAutPar_typ
 {
     static constexpr auto exported_name = "MC_KQ_ResetAutPar";
 
-    DRX40AXIS_typ* Axis; ///< in
+    DRX40AXIS_typ* Axis;  ///< in
     uint16_t ResetSelect; ///< in, see `reset_select`
-    uint16_t ErrorID; ///< out
+    uint16_t ErrorID;     ///< out
     DRX40AXIS_typ* AxisLatch;
     uint8_t ExecuteLatch;
     uint8_t reserved_13[3];
@@ -261,43 +264,43 @@ struct MC_KQ_ResetAutPar_typ
     uint8_t State;
     uint8_t ListLockKey;
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
 };
 MOTION_BLOCK(MC_KQ_ResetAutPar);
 
 /// `Mode` of `MC_KQ_CheckAutCompensation`.
 namespace compensation_check
 {
-inline constexpr int16_t both_distances = 1; ///< only tells whether they are possible
+inline constexpr int16_t both_distances = 1;        ///< only tells whether they are possible
 inline constexpr int16_t least_master_distance = 2; ///< for `CompSlaveDistance`
-inline constexpr int16_t most_slave_distance = 3; ///< for `CompMasterDistance`
-inline constexpr int16_t least_slave_distance = 4; ///< likewise
+inline constexpr int16_t most_slave_distance = 3;   ///< for `CompMasterDistance`
+inline constexpr int16_t least_slave_distance = 4;  ///< likewise
 } // namespace compensation_check
 
 /// Has the slave's drive plan a compensation without running it. One that exceeds the limits gives 29310.
-/// 
+///
 /// The drive takes the four bytes of `MasterFactor` and `SlaveFactor` as REALs: the slopes at the begin and at the end. So a small
 /// whole number means rest, and a negative one is no number and gives 29310. Pass other slopes with `std::bit_cast`.
 struct MC_KQ_CheckAutCompensation_typ
 {
     static constexpr auto exported_name = "MC_KQ_CheckAutCompensation";
 
-    DRX40AXIS_typ* Master; ///< in, only for its units; 0 = master values are in drive units
-    DRX40AXIS_typ* Slave; ///< in
-    int16_t Mode; ///< in, one of `compensation_check`
-    float MaxMasterSpeed; ///< in
-    float CompMasterDistance; ///< in
-    float CompSlaveDistance; ///< in
-    int32_t MasterFactor; ///< in
-    int32_t SlaveFactor; ///< in
+    DRX40AXIS_typ* Master;      ///< in, only for its units; 0 = master values are in drive units
+    DRX40AXIS_typ* Slave;       ///< in
+    int16_t Mode;               ///< in, one of `compensation_check`
+    float MaxMasterSpeed;       ///< in
+    float CompMasterDistance;   ///< in
+    float CompSlaveDistance;    ///< in
+    int32_t MasterFactor;       ///< in
+    int32_t SlaveFactor;        ///< in
     float CompMaxSlaveVelocity; ///< in, 0 = the slave's limit
     float CompMinSlaveVelocity; ///< in
-    float CompMaxAccel1; ///< in, 0 = the slave's limit
-    float CompMaxAccel2; ///< in, likewise
-    uint16_t ErrorID; ///< out
-    float Distance; ///< out, with `Done`
+    float CompMaxAccel1;        ///< in, 0 = the slave's limit
+    float CompMaxAccel2;        ///< in, likewise
+    uint16_t ErrorID;           ///< out
+    float Distance;             ///< out, with `Done`
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     float DriveMasterSpeed;
@@ -320,8 +323,8 @@ struct MC_KQ_CheckAutCompensation_typ
     uint8_t DataObjectLockKey;
     uint8_t reserved_117[15];
     bool Execute; ///< in
-    bool Done; ///< out
-    bool Busy; ///< out
-    bool Error; ///< out
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    bool Error;   ///< out
 };
 MOTION_BLOCK(MC_KQ_CheckAutCompensation);

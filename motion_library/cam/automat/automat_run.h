@@ -35,8 +35,14 @@ inline bool automat_has_axis(const McObj& slave) { return slave.axisState == sta
 
 inline bool may_start(const McObj& slave)
 {
-    constexpr uint16_t states[] = {state_standstill, state_discrete_motion, state_discrete_by_drive, state_discrete_update_error,
-                                   state_continuous_motion, state_event_move, state_torque_control, state_cam_automat,
+    constexpr uint16_t states[] = {state_standstill,
+                                   state_discrete_motion,
+                                   state_discrete_by_drive,
+                                   state_discrete_update_error,
+                                   state_continuous_motion,
+                                   state_event_move,
+                                   state_torque_control,
+                                   state_cam_automat,
                                    state_cyclic_without_override};
     return std::ranges::find(states, slave.axisState) != std::end(states);
 }
@@ -44,8 +50,12 @@ inline bool may_start(const McObj& slave)
 /// Returns false when a gear, a cam block or a reset has written the automat last.
 inline bool has_user_data(const McObj& slave)
 {
-    constexpr uint16_t writers[] = {0, fb_id::MC_KQ_AutControl, fb_id::MC_KQ_InitAutEvent, fb_id::MC_KQ_InitAutPar,
-                                    fb_id::MC_KQ_InitAutState, fb_id::MC_KQ_InitAutData};
+    constexpr uint16_t writers[] = {0,
+                                    fb_id::MC_KQ_AutControl,
+                                    fb_id::MC_KQ_InitAutEvent,
+                                    fb_id::MC_KQ_InitAutPar,
+                                    fb_id::MC_KQ_InitAutState,
+                                    fb_id::MC_KQ_InitAutData};
     return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
 }
 
@@ -96,7 +106,8 @@ Step take_command_answer(BlockCall<Block>& call)
     default: break;
     }
     McObj& slave = call.object();
-    if (call.block.State == start_answer && !confirm_command(slave, call.fb_id(), call.block.StartToken, state_cam_automat))
+    if (call.block.State == start_answer &&
+        !confirm_command(slave, call.fb_id(), call.block.StartToken, state_cam_automat))
         return slave.axisState == state_error_stop ? call.fail(error::drive_error) : call.aborted();
     return await_fresh_values(call);
 }

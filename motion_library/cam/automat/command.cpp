@@ -91,8 +91,10 @@ Step create_status_block(Call& call, Block& block)
 Step set_up_values(Call& call, Block& block)
 {
     CyclicReadRequest request = read_request(call);
-    request.entry[0] = {.parId = block.StatusParID, .size = sizeof(StatusWord), .valueOffset = &block.StatusOffset};
-    request.entry[1] = automat_read<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index, block.CamIndexOffset);
+    request.entry[0] = {
+        .parId = block.StatusParID, .size = sizeof(StatusWord), .valueOffset = &block.StatusOffset};
+    request.entry[1] =
+        automat_read<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index, block.CamIndexOffset);
     block.CyclicMark = cyclic_mark(block.SlaveLatch);
     return set_up_reading(call, request, fresh_values);
 }
@@ -110,7 +112,9 @@ bool show_values(Block& block)
     block.InCompensation = exists && word->cam_type != 0;
     block.ActualStateIndex = exists ? word->state : 0;
     block.ActualCamDataIndex =
-        exists ? automat_value<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index, block.CamIndexOffset) : 0;
+        exists
+            ? automat_value<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index, block.CamIndexOffset)
+            : 0;
     return true;
 }
 
@@ -136,12 +140,14 @@ uint16_t refusal(const Block& block, bool has_signals)
     const bool restarts = edge::waits(block.RestartLatch);
     const bool coupled = is_coupled_by_block(slave.axisState) || slave.axisState == state_cam_approach;
     const bool synchronised = slave.axisState >> 8 == plcopen_state::synchronized_motion;
-    if ((starts && !may_start(slave)) || (restarts && slave.axisState != state_standstill) || (has_signals && coupled) ||
-        (edge::waits(block.StopLatch) && synchronised))
+    if ((starts && !may_start(slave)) || (restarts && slave.axisState != state_standstill) ||
+        (has_signals && coupled) || (edge::waits(block.StopLatch) && synchronised))
         return error::axis_state_not_allowed;
     if ((starts || restarts) && !has_user_data(slave))
         return error::automat_data_not_initialized;
-    return edge::waits(block.LockLatch) && block.LockMode > automat_lock::until_action ? error::input_parameter_invalid : 0;
+    return edge::waits(block.LockLatch) && block.LockMode > automat_lock::until_action
+               ? error::input_parameter_invalid
+               : 0;
 }
 
 Step send_pending_commands(Call& call, Block& block)
@@ -176,7 +182,8 @@ Step send_pending_commands(Call& call, Block& block)
         automat.reset_signals(reset);
 
     // The stop of an automat that the axis does not follow is no movement: it is taken in every state.
-    const Step step = send_commands(call, list, starts || restarts ? ListKind::movement : ListKind::setup, starts || restarts);
+    const Step step = send_commands(call, list, starts || restarts ? ListKind::movement : ListKind::setup,
+                                    starts || restarts);
     if (!was_sent(block))
         return step;
     if (shifts)
@@ -239,7 +246,8 @@ Step step(Call& call, Block& block)
     case idle_state: return begin(call, block);
     case creating: return create_status_block(call, block);
     case create_answer: return call.after_list(cyclic_setup::read, error::input_parameter_invalid);
-    case fresh_values: return every_record_served(block.SlaveLatch, block.CyclicMark) ? call.go(watching) : Step::wait;
+    case fresh_values:
+        return every_record_served(block.SlaveLatch, block.CyclicMark) ? call.go(watching) : Step::wait;
     case watching: return watch(call, block);
     case command_answer:
     case start_answer: return take_command_answer(call);
@@ -261,8 +269,8 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         return;
     for_each_command(*block, edge::note);
     block->LockDone = block->LockDone && block->SetLock;
-    run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step, block->AutStatus3,
-              block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
+    run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step,
+              block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
     if (!block->Valid)
         block->ActualStateIndex = block->ActualCamDataIndex = 0;
     if (!block->Busy) // no command outlives the block, and the next `Enable` sees the inputs afresh

@@ -23,7 +23,8 @@ enum : uint8_t
     data_answer
 };
 
-constexpr Slot values_read[] = {Slot::automat_status, Slot::automat_actual_state, Slot::automat_actual_cam_type};
+constexpr Slot values_read[] = {Slot::automat_status, Slot::automat_actual_state,
+                                Slot::automat_actual_cam_type};
 
 bool is_active(const Block& block) { return block.Status >= automat_status::running; }
 
@@ -40,7 +41,8 @@ void note_inputs(Block& block)
     edge::note(block.StopLatch, block.Stop);
     edge::note(block.RestartLatch, block.Restart);
     edge::note(block.InitLatch, block.InitAutData);
-    const auto signals = static_cast<uint8_t>(block.Signal1 | block.Signal2 << 1 | block.Signal3 << 2 | block.Signal4 << 3);
+    const auto signals =
+        static_cast<uint8_t>(block.Signal1 | block.Signal2 << 1 | block.Signal3 << 2 | block.Signal4 << 3);
     block.SignalsToSet |= signals & ~block.Signals;
     block.SignalsToReset |= block.Signals & ~signals;
     block.Signals = signals;
@@ -176,8 +178,11 @@ Step send_part(Call& call, Block& block)
 
 Step send_next_state(Call& call, Block& block)
 {
-    const auto is_used = [](const CamAutState_typ& state) { return state.CamDataIndex != 0 && state.Skip == 0; };
-    while (block.NextState != 0 && block.NextState < automat_states && !is_used(block.Data.State[block.NextState]))
+    const auto is_used = [](const CamAutState_typ& state) {
+        return state.CamDataIndex != 0 && state.Skip == 0;
+    };
+    while (block.NextState != 0 && block.NextState < automat_states &&
+           !is_used(block.Data.State[block.NextState]))
         ++block.NextState;
     if (block.NextState < automat_states)
         return send_part(call, block);
@@ -196,8 +201,8 @@ uint16_t refusal_of_start(const Block& block, bool restarts)
         return error::drive_error;
     if (slave.axisState == state_stopping)
         return error::aborted_by_other_block;
-    const bool may_restart =
-        is_real(*block.SlaveLatch) && (slave.axisState == state_standstill || block.Status == automat_status::standby);
+    const bool may_restart = is_real(*block.SlaveLatch) &&
+                             (slave.axisState == state_standstill || block.Status == automat_status::standby);
     if (!(restarts ? may_restart : may_start(slave)))
         return error::movement_not_allowed;
     return has_user_data(slave) ? 0 : error::automat_data_not_initialized;
@@ -241,7 +246,8 @@ Step send_pending_commands(Call& call, Block& block)
     if (list.count() == 0)
         return Step::wait;
 
-    const Step step = send_commands(call, list, starts || restarts ? ListKind::movement : ListKind::setup, starts || restarts);
+    const Step step = send_commands(call, list, starts || restarts ? ListKind::movement : ListKind::setup,
+                                    starts || restarts);
     if (!was_sent(block))
         return step;
     if (shifts)
@@ -263,8 +269,8 @@ Step watch(Call& call, Block& block)
     if (call.object().axisState == state_error_stop && is_active(block))
         return call.fail(error::drive_error);
 
-    const int commands = edge::waits(block.StopLatch) + edge::waits(block.InitLatch) + edge::waits(block.StartLatch) +
-                         edge::waits(block.RestartLatch);
+    const int commands = edge::waits(block.StopLatch) + edge::waits(block.InitLatch) +
+                         edge::waits(block.StartLatch) + edge::waits(block.RestartLatch);
     if (commands > 1)
         return call.fail(error::multiple_commands_not_possible);
     if (edge::take(block.InitLatch))
@@ -275,7 +281,8 @@ Step watch(Call& call, Block& block)
         edge::take(block.StopLatch);
         return has_axis ? call.go(halting) : call.fail(error::movement_not_allowed);
     }
-    const bool has_entries = commands != 0 || (block.SignalsToSet | block.SignalsToReset) != 0 || block.LockMode != block.LockLatch;
+    const bool has_entries = commands != 0 || (block.SignalsToSet | block.SignalsToReset) != 0 ||
+                             block.LockMode != block.LockLatch;
     return has_entries ? send_pending_commands(call, block) : Step::wait;
 }
 
@@ -290,14 +297,17 @@ Step step(Call& call, Block& block)
     case cyclic_setup::read:
     case cyclic_setup::read_list:
     case cyclic_setup::read_confirmation: return set_up_values(call, block);
-    case fresh_values: return every_record_served(block.SlaveLatch, block.CyclicMark) ? call.go(watching) : Step::wait;
+    case fresh_values:
+        return every_record_served(block.SlaveLatch, block.CyclicMark) ? call.go(watching) : Step::wait;
     case watching: return watch(call, block);
     case sending_common_part: return send_part(call, block);
     case sending_state: return send_next_state(call, block);
     case data_answer: return call.after_list(sending_state, error::input_parameter_invalid);
     case command_answer:
     case start_answer: return take_command_answer(call);
-    case halting: return send_halt(call, [&](ParameterList& list) { add_halt(list, call.axis(), deceleration_of(block)); });
+    case halting:
+        return send_halt(call,
+                         [&](ParameterList& list) { add_halt(list, call.axis(), deceleration_of(block)); });
     case halt_answer: return take_halt_answer(call, deceleration_of(block));
     case coming_to_rest: return come_to_rest(call);
     default: return link_master(call, block.Data.Common.MasterParID, sending_common_part);
@@ -313,7 +323,8 @@ void MC_KQ_AutControl(MC_KQ_AutControl_typ* block)
     if (is_idle(*block))
         return;
     automat::note_inputs(*block);
-    run_block(*block, automat::run_rules<MC_KQ_AutControl_typ>(fb_id::MC_KQ_AutControl), automat::step, block->DataInitialized);
+    run_block(*block, automat::run_rules<MC_KQ_AutControl_typ>(fb_id::MC_KQ_AutControl), automat::step,
+              block->DataInitialized);
     if (!block->Valid)
         block->ActualStateIndex = block->ActualCamType = 0;
 }

@@ -67,7 +67,10 @@ int32_t DataWriter::start_in_period(const CamAutCommon_typ& common)
     return drive;
 }
 
-void DataWriter::start_position(int32_t in_period) { automat_.set(aut::start_position, link_.start_position(in_period)); }
+void DataWriter::start_position(int32_t in_period)
+{
+    automat_.set(aut::start_position, link_.start_position(in_period));
+}
 
 void DataWriter::start_mode(const CamAutCommon_typ& common)
 {
@@ -158,7 +161,9 @@ void DataWriter::entry_distance(const CamAutState_typ& state)
 
 void DataWriter::own_limits(const CamAutState_typ& state)
 {
-    const auto speed = [this](float user) { return finite(to_drive_speed(object_of(link_.slave).modulo, user)); };
+    const auto speed = [this](float user) {
+        return finite(to_drive_speed(object_of(link_.slave).modulo, user));
+    };
     automat_.set(aut::min_master_distance, of_master(state.CompMinMasterDistance))
         .set(aut::min_slave_distance, of_slave(state.CompMinSlaveDistance))
         .set(aut::max_slave_distance, of_slave(state.CompMaxSlaveDistance))
@@ -182,7 +187,8 @@ void DataWriter::default_limits()
     const uint16_t before = automat_.list().count();
     for (const auto limit : {aut::min_master_distance, aut::min_slave_distance, aut::max_slave_distance})
         automat_.set(limit, fresh.*limit.shadow, Entering::changes);
-    for (const auto limit : {aut::min_slave_speed, aut::max_slave_speed, aut::max_acceleration_1, aut::max_acceleration_2, aut::jolt_time})
+    for (const auto limit : {aut::min_slave_speed, aut::max_slave_speed, aut::max_acceleration_1,
+                             aut::max_acceleration_2, aut::jolt_time})
         automat_.set(limit, fresh.*limit.shadow, Entering::changes);
     drive->limitsSent = automat_.list().count() != before;
 }

@@ -64,7 +64,8 @@ bool has_own_data(const McObj& slave)
 
 bool may_be_written(const McObj& slave)
 {
-    return !is_coupled_by_block(slave.axisState) && (slave.axisState != state_cam_automat || has_own_data(slave));
+    return !is_coupled_by_block(slave.axisState) &&
+           (slave.axisState != state_cam_automat || has_own_data(slave));
 }
 
 Step take_inputs(Call& call, Block& block)
@@ -73,7 +74,8 @@ Step take_inputs(Call& call, Block& block)
     block.DriveLocked = false;
     if (!may_be_written(call.object()))
         return call.fail(error::init_axis_coupling_active);
-    const Selection selection = {block.CommonSelect, block.StateSelect, block.EventSelect, block.StateCount, block.LockMode, block.Force};
+    const Selection selection = {block.CommonSelect, block.StateSelect, block.EventSelect,
+                                 block.StateCount,   block.LockMode,    block.Force};
     if (!selection.is_valid())
         return call.fail(error::input_parameter_invalid);
     const CamAutData_typ* const data = block.AutData;
@@ -117,18 +119,21 @@ Step take_reset_answer(Call& call)
 void add_common_part(const Block& block, const MasterLink& master, AutomatList& automat, DataWriter& writer)
 {
     const CamAutCommon_typ& common = block.Data.Common;
-    const bool forced = selection_of(block).force != 0 || master.slave->head.interface_type == interface_type::can;
+    const bool forced =
+        selection_of(block).force != 0 || master.slave->head.interface_type == interface_type::can;
     automat.master(master.source());
     writer.start_position(writer.start_in_period(common));
     writer.start_mode(common);
     writer.intervals(common);
     automat.set(aut::start_state, common.StartState);
     writer.start_distance_and_speed(common);
-    writer.additive_axes(common.AddMasterParID, common.AddSlaveParID, forced ? Entering::everything : Entering::changes);
+    writer.additive_axes(common.AddMasterParID, common.AddSlaveParID,
+                         forced ? Entering::everything : Entering::changes);
     writer.sources(common);
 }
 
-void add_parameters(const CamAutState_typ& state, const CamAutStateShadow& drive, AutomatList& automat, DataWriter& writer)
+void add_parameters(const CamAutState_typ& state, const CamAutStateShadow& drive, AutomatList& automat,
+                    DataWriter& writer)
 {
     writer.state_master(state);
     writer.cam(state);
@@ -164,7 +169,8 @@ bool add_state(const Block& block, Progress& at, AutomatList& automat, DataWrite
     }
     for (; at.event < automat_events; ++at.event) {
         const CamAutEvent_typ& event = state.Event[at.event];
-        const bool in_use = event.Type != automat_event::none || drive.event[at.event].type != automat_event::none;
+        const bool in_use =
+            event.Type != automat_event::none || drive.event[at.event].type != automat_event::none;
         if (!in_use || !selection.has_event(at.event))
             continue;
         if (!automat.has_room(AutomatPart::event))
@@ -266,10 +272,11 @@ Step step(Call& call, Block& block)
 void MC_KQ_InitAutData(MC_KQ_InitAutData_typ* block)
 {
     using namespace motion_library;
-    run_block(*block,
-              {.fb_id = fb_id::MC_KQ_InitAutData,
-               .on_edge = OnEdge::wait,
-               .halt_state = automat::unlocking,
-               .must_halt = [](const MC_KQ_InitAutData_typ& b) { return b.State != idle_state && b.DriveLocked; }},
-              automat::step);
+    run_block(
+        *block,
+        {.fb_id = fb_id::MC_KQ_InitAutData,
+         .on_edge = OnEdge::wait,
+         .halt_state = automat::unlocking,
+         .must_halt = [](const MC_KQ_InitAutData_typ& b) { return b.State != idle_state && b.DriveLocked; }},
+        automat::step);
 }

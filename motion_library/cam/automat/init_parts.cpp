@@ -32,7 +32,8 @@ Step take_inputs(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& bl
     block.DriveMasterSpeed = std::max(master.to_speed(block.MaxMasterSpeed), 1.0F);
     if (!master.to_position(block.StartPosition, block.DriveStartPosition) ||
         !master.to_distance(block.StartInterval, block.DriveStartInterval) ||
-        !master.to_position(block.StartDistance, block.DriveStartDistance) || !std::isfinite(block.DriveMasterSpeed))
+        !master.to_position(block.StartDistance, block.DriveStartDistance) ||
+        !std::isfinite(block.DriveMasterSpeed))
         return call.fail(error::input_parameter_invalid);
     block.DriveStartInterval = std::max(block.DriveStartInterval, 1);
     block.StartStateLatch = block.StartState;
@@ -48,12 +49,14 @@ Step send(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block, Au
 {
     if (is_coupled_by_block(call.object().axisState))
         return call.fail(error::init_axis_coupling_active);
-    const MasterLink master = {block.MasterLatch, block.SlaveLatch, block.MasterParIDLatch, block.ReceiveChannel};
+    const MasterLink master = {block.MasterLatch, block.SlaveLatch, block.MasterParIDLatch,
+                               block.ReceiveChannel};
     DataWriter writer(automat, master, false);
     automat.master(master.source());
     writer.start_position(block.DriveStartPosition);
     automat.set(aut::start_interval, block.DriveStartInterval).set(aut::start_state, block.StartStateLatch);
-    automat.set(aut::start_distance, block.DriveStartDistance).set(aut::max_master_speed, block.DriveMasterSpeed);
+    automat.set(aut::start_distance, block.DriveStartDistance)
+        .set(aut::max_master_speed, block.DriveMasterSpeed);
     writer.additive_axes(block.AddMasterLatch, block.AddSlaveLatch, Entering::everything);
     automat.set(aut::slave_factor_source, block.SlaveFactorLatch);
     for (const uint8_t number : {1, 2, 3, 4})
@@ -61,7 +64,8 @@ Step send(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block, Au
     for (const uint8_t number : {1, 2, 3, 4})
         automat.relative_start(number, 0);
     automat.set(aut::slave_latch_source, block.SlaveLatchParIDLatch);
-    return send_data(call, automat.list(), waiting, [&] { publish(master, block.DriveStartPosition, block.DriveMasterSpeed); });
+    return send_data(call, automat.list(), waiting,
+                     [&] { publish(master, block.DriveStartPosition, block.DriveMasterSpeed); });
 }
 
 // ---- A state
@@ -144,7 +148,8 @@ Step send(BlockCall<MC_KQ_InitAutEvent_typ>& call, MC_KQ_InitAutEvent_typ& block
 
 bool may_be_reset(const McObj& slave)
 {
-    return slave.axisState >> 8 != plcopen_state::synchronized_motion || slave.axisState == state_cyclic_without_override;
+    return slave.axisState >> 8 != plcopen_state::synchronized_motion ||
+           slave.axisState == state_cyclic_without_override;
 }
 
 Step take_inputs(BlockCall<MC_KQ_ResetAutPar_typ>& call, MC_KQ_ResetAutPar_typ& block)
@@ -209,7 +214,8 @@ using namespace motion_library;
 
 void MC_KQ_InitAutPar(MC_KQ_InitAutPar_typ* block)
 {
-    run_block(*block, {.fb_id = fb_id::MC_KQ_InitAutPar, .on_edge = OnEdge::wait}, automat::step<MC_KQ_InitAutPar_typ>);
+    run_block(*block, {.fb_id = fb_id::MC_KQ_InitAutPar, .on_edge = OnEdge::wait},
+              automat::step<MC_KQ_InitAutPar_typ>);
 }
 
 void MC_KQ_InitAutState(MC_KQ_InitAutState_typ* block)

@@ -43,17 +43,21 @@ Step read_position(BlockCall<MC_KQ_ReadAutPosition_typ>& call, MC_KQ_ReadAutPosi
     switch (block.State) {
     case idle_state: return call.axis_initialised() ? call.go(sending) : Step::wait;
     case sending: {
-        const ServiceRequest request = {.action = ncREAD, .par_id = parameter, .value = &block.DrivePosition, .during_setup = true};
+        const ServiceRequest request = {
+            .action = ncREAD, .par_id = parameter, .value = &block.DrivePosition, .during_setup = true};
         if (parameter == 0) // of a virtual axis
             return call.fail(error::drive_error);
-        const ServiceStart start = send_service_request(block.AxisLatch, block.ListLockKey, request, call.fb_id());
+        const ServiceStart start =
+            send_service_request(block.AxisLatch, block.ListLockKey, request, call.fb_id());
         return start == ServiceStart::accepted ? call.go(waiting, Step::wait) : Step::wait;
     }
     default:
         switch (service_answer_of(block.AxisLatch, parameter)) {
         case ServiceAnswer::pending: return Step::wait;
         case ServiceAnswer::error: return call.fail(error::drive_error);
-        default: block.Position = in_user_units(call.object().modulo, block.DrivePosition); return call.done();
+        default:
+            block.Position = in_user_units(call.object().modulo, block.DrivePosition);
+            return call.done();
         }
     }
 }
@@ -91,10 +95,14 @@ Step take_inputs(BlockCall<Check>& call, Check& block)
     block.DriveMinSpeed = to_drive_speed(slave, block.CompMinSlaveVelocity);
     block.DriveAcceleration1 = or_limit(block.CompMaxAccel1, least_acceleration, limits.accelPos);
     block.DriveAcceleration2 = or_limit(block.CompMaxAccel2, least_acceleration, limits.accelPos);
-    block.ResultUnits = block.ModeLatch == both_distances ? 0 : (block.ModeLatch == least_master_distance ? master : slave).reciprocal;
+    block.ResultUnits = block.ModeLatch == both_distances
+                            ? 0
+                            : (block.ModeLatch == least_master_distance ? master : slave).reciprocal;
 
-    const float sum = block.DriveMasterSpeed + block.DriveMaxSpeed + block.DriveMinSpeed + block.DriveAcceleration1 + block.DriveAcceleration2;
-    if (!std::isfinite(sum) || !to_drive_distance(master, block.CompMasterDistance, block.DriveMasterDistance) ||
+    const float sum = block.DriveMasterSpeed + block.DriveMaxSpeed + block.DriveMinSpeed +
+                      block.DriveAcceleration1 + block.DriveAcceleration2;
+    if (!std::isfinite(sum) ||
+        !to_drive_distance(master, block.CompMasterDistance, block.DriveMasterDistance) ||
         !to_drive_position(slave, block.CompSlaveDistance, block.DriveSlaveDistance))
         return call.fail(error::input_parameter_invalid);
     return call.go(sending);
@@ -131,10 +139,11 @@ Step send_plan(BlockCall<Check>& call, Check& block)
 Step ask_for_result(BlockCall<Check>& call, Check& block)
 {
     const DriveBlocks blocks(block.SlaveLatch, call.fb_id(), planner);
-    const bool sent = send_read_list(block.SlaveLatch, block.ListLockKey,
-                                     {{blocks(dfx::curve::compensation_gears_command_status), 0, &block.DriveStatus},
-                                      {blocks(dfx::curve::compensation_gears_command_result), 0, &block.Result}},
-                                     call.fb_id());
+    const bool sent =
+        send_read_list(block.SlaveLatch, block.ListLockKey,
+                       {{blocks(dfx::curve::compensation_gears_command_status), 0, &block.DriveStatus},
+                        {blocks(dfx::curve::compensation_gears_command_result), 0, &block.Result}},
+                       call.fb_id());
     return sent ? call.go(waiting_for_result, Step::wait) : Step::wait;
 }
 
@@ -177,7 +186,8 @@ void MC_KQ_ReadAutPosition(MC_KQ_ReadAutPosition_typ* block)
 
 void MC_KQ_CheckAutCompensation(MC_KQ_CheckAutCompensation_typ* block)
 {
-    run_block(*block, {.fb_id = fb_id::MC_KQ_CheckAutCompensation, .axis_input = AxisInput::master_optional}, automat::check_compensation);
+    run_block(*block, {.fb_id = fb_id::MC_KQ_CheckAutCompensation, .axis_input = AxisInput::master_optional},
+              automat::check_compensation);
     if (!block->Done)
         block->Distance = 0;
 }

@@ -1,0 +1,229 @@
+// An automat of the user's own, written and commanded in both ways, on the emulated drive.
+
+#include "cams.h"
+#include "coupled_axes.h"
+
+#include "automat_control.h"
+#include "gears.h"
+
+namespace
+{
+
+/// State 1 is a gear of 2, which signal 2 changes for state 2, a gear of 1.
+CamAutData_typ two_gears(DRX40AXIS_typ* master)
+{
+    using namespace automat_event;
+    CamAutData_typ data = {
+        .Common = {.Master = master, .StartPosition = 100, .StartInterval = 1000, .MaxMasterSpeed = 5000}};
+    data.State[0].Event[0] = {.Type = start_position, .NextState = 1};
+    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 1000, .SlaveFactor = 2000};
+    data.State[1].Event[0] = {.Type = signal_2, .Attribute = event_attribute::at_state_end, .NextState = 2};
+    data.State[1].Event[1] = {.Type = state_end, .Attribute = event_attribute::at_state_end, .NextState = 1};
+    data.State[2] = {.CamDataIndex = cam_index::line, .MasterFactor = 1000, .SlaveFactor = 1000};
+    data.State[2].Event[0] = {.Type = state_end, .Attribute = event_attribute::at_state_end, .NextState = 2};
+    return data;
+}
+
+class OwnAutomat : public CoupledAxes
+{
+protected:
+    using CoupledAxes::CoupledAxes;
+
+    template <class Block>
+    uint16_t execute(Block block)
+    {
+        return execute_to_result(plc, block);
+    }
+
+    uint16_t write_data()
+    {
+        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                             .StateSelect = automat_select::all,
+                                             .EventSelect = automat_select::all,
+                                             .AutData = &data});
+    }
+
+    void enable_command()
+    {
+        use(command);
+        raise(command.Enable);
+        ASSERT_TRUE(until([&] { return command.Valid; })) << command.ErrorID;
+    }
+
+    void start_by_command()
+    {
+        enable_command();
+        pulse(command.Start);
+        ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    }
+
+    CamAutData_typ data = two_gears(master);
+    MC_KQ_AutCommand_typ command = {.Slave = slave};
+};
+
+struct OwnAutomatOverNetwork : OwnAutomat
+{
+    OwnAutomatOverNetwork() : OwnAutomat({.master = MasterOn::other_drive}) {}
+};
+
+struct OwnAutomatOfRotarySlave : OwnAutomat
+{
+    OwnAutomatOfRotarySlave() : OwnAutomat({.slave_axis = {.period = 3600, .units = 10}}) {}
+};
+
+} // namespace
+
+TEST_F(OwnAutomat, RunsThroughItsStatesAndIsHaltedAndRestarted)
+{
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    EXPECT_EQ(state_of(slave), plcopen_state::synchronized_motion);
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 3000);
+    EXPECT_TRUE(command.InCam);
+
+    pulse(command.SetSignal2);
+    plc.cycles(20);
+    move_to(master, 2600);
+    EXPECT_EQ(slave.position(), 4500);
+    EXPECT_EQ(command.ActualStateIndex, 2);
+
+    pulse(command.Halt);
+    ASSERT_TRUE(until([&] { return command.AutStatus1; })) << command.ErrorID;
+    plc.cycles(20);
+    EXPECT_EQ(state_of(slave), plcopen_state::standstill);
+    move_to(master, 3000);
+    EXPECT_EQ(slave.position(), 4500);
+
+    MC_KQ_ReadAutPosition_typ wanted = {.Axis = slave};
+    ASSERT_EQ(execute_to_result(plc, wanted), 0);
+    EXPECT_EQ(wanted.Position, 4900);
+    move_to(slave, wanted.Position);
+    EXPECT_TRUE(command.CommandAborted || command.Valid);
+    raise(command.Enable);
+    ASSERT_TRUE(until([&] { return command.Valid; })) << command.ErrorID;
+    pulse(command.Restart);
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    move_to(master, 3500);
+    EXPECT_EQ(slave.position(), 5400);
+
+    run_at(master, 1000);
+    command.Enable = false;
+    ASSERT_TRUE(until([&] { return !command.Busy; }));
+    EXPECT_EQ(slave.speed(), 0);
+    EXPECT_EQ(state_of(slave), plcopen_state::standstill);
+    EXPECT_FALSE(slave.has_errors()) << slave.first_error();
+}
+
+TEST_F(OwnAutomatOverNetwork, IsWrittenPieceByPiece)
+{
+    ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{.Axis = slave, .ResetSelect = 0xFF00}), 0);
+    ASSERT_EQ(execute(MC_KQ_InitAutPar_typ{.Master = master,
+                                           .Slave = slave,
+                                           .StartPosition = 100,
+                                           .StartInterval = 1000,
+                                           .MaxMasterSpeed = 5000}),
+              0);
+    ASSERT_EQ(execute(MC_KQ_InitAutState_typ{.Master = master,
+                                             .Slave = slave,
+                                             .StateIndex = 1,
+                                             .CamDataIndex = cam_index::line,
+                                             .MasterFactor = 1000,
+                                             .SlaveFactor = 500}),
+              0);
+    ASSERT_EQ(execute(MC_KQ_InitAutEvent_typ{
+                  .Slave = slave, .Type = automat_event::start_position, .NextState = 1}),
+              0);
+    ASSERT_EQ(execute(MC_KQ_InitAutEvent_typ{.Slave = slave,
+                                             .StateIndex = 1,
+                                             .Type = automat_event::state_end,
+                                             .Attribute = event_attribute::at_state_end,
+                                             .NextState = 1}),
+              0);
+    start_by_command();
+    move_to(master, 3100);
+    EXPECT_EQ(slave.position(), 1500);
+
+    pulse(command.Stop);
+    ASSERT_TRUE(until([&] { return !command.AutStatus3 && !command.AutStatus1; }));
+    EXPECT_TRUE(command.Valid) << command.ErrorID;
+}
+
+TEST_F(OwnAutomatOverNetwork, OneBlockWritesStartsAndHalts)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    pulse(control.Start);
+    plc.cycles(30);
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 3000);
+    control.Signal2 = true;
+    plc.cycles(20);
+    move_to(master, 2600);
+    EXPECT_EQ(slave.position(), 4500);
+    EXPECT_EQ(control.ActualStateIndex, 2);
+
+    run_at(master, 1000);
+    pulse(control.Stop);
+    ASSERT_TRUE(until([&] { return slave.axis->plcopen_state == plcopen_state::standstill; }));
+    EXPECT_EQ(slave.speed(), 0);
+    EXPECT_TRUE(control.Valid) << control.ErrorID;
+}
+
+TEST_F(OwnAutomatOfRotarySlave, ItsPositionIsReadWithinThePeriod)
+{
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 3650);
+    ASSERT_EQ(slave.position(), 7100);
+    MC_KQ_ReadAutPosition_typ wanted = {.Axis = slave};
+    ASSERT_EQ(execute_to_result(plc, wanted), 0);
+    EXPECT_EQ(wanted.Position, 350);
+}
+
+TEST_F(OwnAutomat, CommandsThatCannotBeServedAreRefused)
+{
+    ASSERT_EQ(write_data(), 0);
+    enable_command();
+    command.Start = command.Stop = true;
+    ASSERT_TRUE(until([&] { return command.Error; }));
+    EXPECT_EQ(command.ErrorID, 29256);
+    command.Start = command.Stop = command.Enable = false;
+
+    MC_GearIn_typ gear = {
+        .Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1, .Execute = true};
+    use(gear);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    EXPECT_EQ(write_data(), 29255);
+    stop(slave);
+
+    command.Enable = command.Start = true;
+    ASSERT_TRUE(until([&] { return command.Error; }));
+    EXPECT_EQ(command.ErrorID, 29272) << "the gear has overwritten the data";
+}
+
+TEST_F(OwnAutomat, TheDriveTellsWhichCompensationsArePossible)
+{
+    using namespace compensation_check;
+    MC_KQ_CheckAutCompensation_typ check = {.Master = master,
+                                            .Slave = slave,
+                                            .Mode = least_master_distance,
+                                            .MaxMasterSpeed = 1000,
+                                            .CompSlaveDistance = 5000};
+    ASSERT_EQ(execute_to_result(plc, check), 0);
+    const float least = check.Distance;
+    EXPECT_GT(least, 447) << "accelerating and braking at the limit takes 0.447 s";
+    EXPECT_LT(least, 700);
+
+    check.Mode = both_distances;
+    check.CompMasterDistance = least + 2;
+    EXPECT_EQ(execute_to_result(plc, check), 0);
+    check.CompMasterDistance = least / 2;
+    EXPECT_EQ(execute_to_result(plc, check), 29310);
+
+    check.Mode = most_slave_distance;
+    check.CompMasterDistance = least + 2;
+    ASSERT_EQ(execute_to_result(plc, check), 0);
+    EXPECT_NEAR(check.Distance, 5000, 100);
+}
