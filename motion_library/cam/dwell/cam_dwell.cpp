@@ -18,7 +18,7 @@ constexpr auto slave_moves = dfx::mux::output_value_i4;
 constexpr ExitEvents exit_events = {.first = 0};
 
 constexpr auto cam_events = exit_events.wires(slave_moves);
-constexpr auto cam_writers = request_writers(end_parameter_set, exit_events.leave_now(), not_waiting);
+constexpr auto cam_writers = exit_writers(not_waiting);
 
 constexpr DriveBlockRow cam_dwell_blocks[] = {
     {DriveBlockKind::arith, 1, cam_place},

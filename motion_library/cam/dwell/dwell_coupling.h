@@ -97,9 +97,10 @@ struct Hooks : requests::Hooks<Record, Own>
             Base::add_commands(block, automat.list());
             return 0;
         }
-        // With a dwell, the new values begin after the next one.
-        automat.begin_change(block.ConfirmedDwell > 0 ? automat_lock::until_action
-                                                      : automat_lock::until_next_state);
+        // With a dwell, the new values begin after the next one. The lock holds no next state back, so there is no next
+        // one when this update takes the dwell away.
+        const bool dwells = block.ConfirmedDwell > 0 && block.DriveDwell != 0;
+        automat.begin_change(dwells ? automat_lock::until_action : automat_lock::until_next_state);
         automat.set(aut::max_master_speed, master_of(block).max_speed(block.DriveMasterSpeed));
         Own::add_update(block, automat);
         Base::add_lead_out_distances(block, automat.state(leading_out)).end_change();

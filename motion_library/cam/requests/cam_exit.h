@@ -4,6 +4,8 @@
 
 #include "cam/requests/request_coupling.h"
 
+#include <tuple>
+
 namespace motion_library::requests
 {
 
@@ -25,6 +27,21 @@ inline constexpr Wire cam_comparators[] = {
     {dfx::cmp::threshold[2], 0},
     {dfx::cmp::mode[2], above},
 };
+
+template <size_t first_count, size_t second_count>
+constexpr auto joined(const std::array<Wire, first_count>& first,
+                      const std::array<Wire, second_count>& second)
+{
+    return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
+}
+
+/// Returns the event writers, with the end requests cleared when `unserved` falls to 0. The event that leaves the cam at
+/// once would not do for that: it never comes for a request that is served at the end of a pass.
+constexpr auto exit_writers(BlockParameter unserved)
+{
+    return joined(request_writers(end_parameter_set, unserved, not_waiting),
+                  std::to_array<Wire>({{dfx::evwr::event_level[1], 0}, {dfx::evwr::event_level[2], 0}}));
+}
 
 /// The three LOGIC blocks that give the automat its events, from the coupling's instance `first` on.
 struct ExitEvents
@@ -95,8 +112,8 @@ struct WithCamExit : Base
         for (int own = 0; own < events.first; ++own)
             create({dfx::logic::mode[own]});
         create({end_parameter_set, dfx::evwr::mode[0]});
-        create({events.leave_at_cam_end(), events.leave_now(), dfx::evwr::mode[1], dfx::evwr::mode[2]});
-        create({events.start_wanted(), not_waiting, dfx::evwr::mode[3]});
+        create({events.leave_at_cam_end(), events.leave_now(), not_waiting});
+        create({dfx::evwr::mode[1], dfx::evwr::mode[2], events.start_wanted(), dfx::evwr::mode[3]});
     }
 
     /// Enters what the drive blocks need to know of the block's inputs.

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 #include <utility>
 
 namespace motion_library::transition
@@ -51,13 +50,6 @@ constexpr auto in_a_pass = dfx::mux::output_value_i4;
 constexpr auto in_cam_part = dfx::logic::result_value[0];
 constexpr ExitEvents exit_events = {.first = 1};
 
-template <size_t first_count, size_t second_count>
-constexpr auto joined(const std::array<Wire, first_count>& first,
-                      const std::array<Wire, second_count>& second)
-{
-    return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
-}
-
 /// The state before the lead-in is none of them: an event that rose there would be lost with the change of state.
 constexpr Wire pass_states[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
                                 {dfx::mux::max_selector_value, foreign_state},
@@ -74,9 +66,7 @@ constexpr auto events =
            exit_events.wires(in_cam_part));
 
 /// An end request is served when the automat has left its passes, be it at the exit position or at the end of the cam.
-constexpr auto writers =
-    joined(request_writers(end_parameter_set, in_a_pass, not_waiting),
-           std::to_array<Wire>({{dfx::evwr::event_level[1], 0}, {dfx::evwr::event_level[2], 0}}));
+constexpr auto writers = exit_writers(in_a_pass);
 
 /// Its derivative part is the speed of a `MasterParID`.
 constexpr Wire speed_meter[] = {{dfx::pid::gain_factor, 1.0F},

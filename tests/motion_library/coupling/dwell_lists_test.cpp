@@ -44,7 +44,7 @@ TEST_F(DwellLists, TheDriveBlocksAreCreatedOnce)
 {
     enable();
     ASSERT_EQ(manager.lists.size(), 3U) << "cyclic reads, drive blocks, program";
-    EXPECT_EQ(manager.lists[1].entries.size(), 56U);
+    EXPECT_EQ(manager.lists[1].entries.size(), 58U);
     const SentList program = manager.lists[2];
     EXPECT_EQ(program.entries.size(), 80U);
     for (const auto& [parameter, value] : Entries{{194, 255},

@@ -88,7 +88,11 @@ public:
 
 class Dwell : public testing::Test, public DwellMachine
 {
+protected:
     void SetUp() override { start(); }
+
+    template <class Block>
+    void couple_after_every_kind_of_end(Block&, int32_t way);
 };
 
 TEST(Dwells, LeadInCamDwellCamAndLeadOut)
@@ -173,24 +177,33 @@ TEST(Dwells, WithAPeriodicMasterEachStartWaitsForTheStartPosition)
     EXPECT_NEAR(machine.slave_at(1100), 150, 1);
 }
 
-/// The slave begins 512 before the wrap, and the lead-in 196 before the master's.
-TEST(Dwells, AcrossTheWrapOfMasterAndSlave)
+/// The slave begins 256 before the wrap, and the lead-in 196 before the master's. `way` is that of the slave until the
+/// second dwell.
+template <class Block>
+void couple_across_the_wrap(Block DwellMachine::*member, int32_t way)
 {
-    constexpr int32_t base = INT32_MAX - 511;
+    constexpr int32_t base = INT32_MAX - 255;
     DwellMachine machine({.master_axis = {.period = 4096}, .slave_axis = {.period = 4096}});
     machine.start();
     machine.make_ready(machine.slave, static_cast<float>(INT32_MIN));
     machine.make_ready(machine.master, static_cast<float>(INT32_MIN));
-    machine.move_to(machine.slave, 4096 - 512, 1000, move_direction::negative);
+    machine.move_to(machine.slave, 4096 - 256, 1000, move_direction::negative);
     machine.slave_at(3000, move_direction::negative);
     ASSERT_GT(machine.master.position(), 0) << "just before the wrap";
 
-    machine.cam.MasterStartPosition = 4000;
-    machine.enable(machine.cam);
-    machine.command(machine.cam.StartCoupling);
-    EXPECT_NEAR(machine.slave_at(754) - base, 800, 1) << "850 after the start position";
+    Block& block = machine.*member;
+    block.MasterStartPosition = 4000;
+    machine.enable(block);
+    machine.command(block.StartCoupling);
+    EXPECT_NEAR(machine.slave_at(854) - base, way, 1) << "950 after the start position";
     EXPECT_LT(std::max(machine.master.position(), machine.slave.position()), 0);
     EXPECT_LE(machine.slave.longest_step, 2);
+}
+
+TEST(Dwells, AcrossTheWrapOfMasterAndSlave)
+{
+    couple_across_the_wrap(&DwellMachine::cam, 850);
+    couple_across_the_wrap(&DwellMachine::sections, 450);
 }
 
 TEST_F(Dwell, AMasterThatRunsBackTakesTheSlaveBackThroughDwellAndCam)
@@ -215,6 +228,84 @@ TEST_F(Dwell, AnUpdateTakesEffectAfterTheNextDwell)
     EXPECT_TRUE(cam.InCam);
     EXPECT_NEAR(slave_at(1450), 450, 1);
     EXPECT_NEAR(slave_at(1950), 650, 1);
+}
+
+TEST_F(Dwell, AnUpdateThatTakesTheDwellAwayTakesEffectWithTheNextPass)
+{
+    enable(cam);
+    command(cam.StartCoupling);
+    slave_at(1100);
+    cam.SlaveFactor = 1;
+    cam.DwellMasterDistance = 0;
+    command(cam.UpdateParameters);
+    EXPECT_NEAR(slave_at(2200), 450 + 2 * 200, 1);
+}
+
+TEST_F(Dwell, AnUpdateThatNeverTookEffectDoesNotReachTheNextCoupling)
+{
+    enable(cam);
+    command(cam.StartCoupling);
+    slave_at(1100);
+    cam.SlaveFactor = 1;
+    command(cam.UpdateParameters);
+    disable(cam);
+
+    cam.SlaveFactor = 3;
+    cam.MasterStartPosition = 1500;
+    enable(cam);
+    command(cam.StartCoupling);
+    EXPECT_NEAR(slave_at(1950), 150 + 50 + 600, 2);
+}
+
+TEST_F(Dwell, AnEndRequestEndsOneCouplingOnly)
+{
+    cam.LeadOutMasterPosition = 1000; // no pass reaches it
+    enable(cam);
+    command(cam.StartCoupling);
+    slave_at(1100);
+    command(cam.EndCoupling);
+    slave_at(1440);
+    command(cam.EndCoupling); // once more, in the lead-out
+    EXPECT_NEAR(slave_at(1600), 450 + 40, 1);
+
+    command(cam.StartCoupling);
+    EXPECT_NEAR(slave_at(2650), 490 + 850, 1);
+    EXPECT_TRUE(cam.InDwell);
+}
+
+TEST_F(Dwell, AnEndRequestBeforeTheStartGivesOnePass)
+{
+    cam.StartCoupling = cam.EndCoupling = true;
+    enable(cam);
+    plc.run(50ms);
+    EXPECT_NEAR(slave_at(2500), 450 + 40, 1);
+}
+
+TEST_F(Dwell, AMasterThatRunsBackTakesTheSlaveToTheStartOfItsSection)
+{
+    enable(sections);
+    command(sections.StartCoupling);
+    EXPECT_NEAR(slave_at(1700), 350, 1);
+    EXPECT_EQ(slave_at(1200), 250);
+    EXPECT_TRUE(sections.InCam);
+    EXPECT_EQ(slave_at(1950), 450);
+    EXPECT_LE(slave.longest_step, 2);
+}
+
+TEST_F(Dwell, AVirtualSlaveCouplesAgainAfterAStop)
+{
+    MachineAxis& follower = master;
+    std::swap(sections.Master, sections.Slave);
+    for (const float start : {1000.F, 2000.F}) {
+        const int32_t from = follower.position();
+        sections.MasterStartPosition = start;
+        enable(sections);
+        command(sections.StartCoupling);
+        move_to(slave, start + 700, 1000);
+        EXPECT_NEAR(follower.position() - from, 350, 1);
+        stop(follower);
+        EXPECT_TRUE(sections.CommandAborted);
+    }
 }
 
 TEST_F(Dwell, WithoutADwellSectionFollowsSection)
@@ -243,8 +334,10 @@ TEST_F(Dwell, ParametersOfTheDriveStartAndEndIt)
     EXPECT_NEAR(slave_at(3000), 150 + 250 + 40, 1);
 }
 
-/// Each end comes with an end request pending, which the next coupling must not find.
-TEST_F(Dwell, CouplesAgainAfterEveryKindOfEnd)
+/// Each end comes with an end request pending, which the next coupling must not find. `way` is that of the slave
+/// until the first dwell.
+template <class Block>
+void Dwell::couple_after_every_kind_of_end(Block& block, int32_t way)
 {
     MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
     const int program = use(gear);
@@ -254,22 +347,22 @@ TEST_F(Dwell, CouplesAgainAfterEveryKindOfEnd)
         std::function<void()> end;
     } rows[] = {
         {"first time", [] {}},
-        {"disabled", [&] { disable(cam); }},
+        {"disabled", [&] { disable(block); }},
         {"stop", [&] { stop(slave); }},
         {"another movement", [&] { move_to(slave, 0); }},
         {"a gear in between", [&] { stop(slave), raise(gear.Execute), plc.run(200ms), stop(slave); }},
         {"restart of the drive",
          [&] {
              restart_slave_drive();
-             EXPECT_EQ(cam.ErrorID, error::connection_lost);
+             EXPECT_EQ(block.ErrorID, error::connection_lost);
              download_cam(plc, *slave.axis, 3, line_cam(400, 200), true);
          }},
         {"error",
          [&] {
-             cam.CamTableID = 15;
-             command(cam.UpdateParameters);
-             EXPECT_EQ(cam.ErrorID, error::cam_table_id_invalid);
-             cam.CamTableID = 3;
+             block.DwellMasterDistance = NAN;
+             command(block.UpdateParameters);
+             EXPECT_EQ(block.ErrorID, error::input_parameter_invalid);
+             block.DwellMasterDistance = 100;
          }},
     };
     for (const auto& row : rows) {
@@ -277,16 +370,19 @@ TEST_F(Dwell, CouplesAgainAfterEveryKindOfEnd)
         row.end();
         const int32_t from = slave.position();
         slave.longest_step = 0;
-        cam.MasterStartPosition = static_cast<float>(master.position() + 200);
-        enable(cam);
-        command(cam.StartCoupling);
-        EXPECT_NEAR(slave_at(cam.MasterStartPosition + 600) - from, 550, 1);
+        block.MasterStartPosition = static_cast<float>(master.position() + 200);
+        enable(block);
+        command(block.StartCoupling);
+        EXPECT_NEAR(slave_at(block.MasterStartPosition + 450) - from, way, 1);
         EXPECT_LE(slave.longest_step, 2);
-        command(cam.EndCoupling);
-        EXPECT_TRUE(cam.InCam);
+        command(block.EndCoupling);
+        EXPECT_TRUE(block.InDwell);
     }
     plc.end_program(program);
 }
+
+TEST_F(Dwell, TheCamCouplesAgainAfterEveryKindOfEnd) { couple_after_every_kind_of_end(cam, 450); }
+TEST_F(Dwell, TheSectionsCoupleAgainAfterEveryKindOfEnd) { couple_after_every_kind_of_end(sections, 250); }
 
 TEST_F(Dwell, AThirdUserOfTheEventWritersIsRefused)
 {
