@@ -27,7 +27,8 @@ inline constexpr uint16_t by_speed = 1; ///< the master factor is chosen so that
 /// `Enable` falls, and before an error shows, the slave is halted at its limit of deceleration.
 ///
 /// With transitions, new factors begin with a pass, and every pass begins in its interval as before. The stretched cam has
-/// to stay shorter than the interval then, also with the automatic factor.
+/// to stay shorter than the interval then, also with the automatic factor. An update with another `CamTableID` that comes
+/// during the first pass after an entry, or during the first with new factors, is sent only when that pass is over.
 ///
 /// On its first use for a slave the block takes four of the eight event writers of that drive channel for good, as each of
 /// the dwell couplings does: a third such use ends with error 29233.

@@ -162,6 +162,11 @@ struct Hooks : CouplingHooks<Record>
             const uint16_t error = Own::convert_all(block);
             return error != 0 ? Wish::halt(error) : Wish::list(update);
         }
+        return watch_commands(block);
+    }
+
+    static Wish watch_commands(const Block& block)
+    {
         if (edge::waits(block.StartLatch) || edge::waits(block.EndLatch))
             return Wish::list(commands, ListKind::movement_no_shadows);
         return {};

@@ -430,12 +430,22 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             block.ParametersUpdated = !edge::waits(block.UpdateLatch);
     }
 
+    /// The lock holds factors back, but no cam. So another cam waits while the next change of state is one that takes no
+    /// new factors: it would run with those of the old one.
+    static bool holds_update_back(const Block& block)
+    {
+        const uint8_t state = actual_state(block);
+        return has(block, coupling_option::transitions) &&
+               cam_index_of(block.CamTableID).value_or(block.CamIndex) != block.CamIndex &&
+               (state == pausing || state == before_lead_in || state == first_pass || state == changing);
+    }
+
     static Wish watch(Block& block)
     {
         Wish wish = follow_change(block);
         show_update(block);
         if (wish.what == Wish::For::nothing)
-            wish = Hooks::watch(block);
+            wish = holds_update_back(block) ? watch_commands(block) : Hooks::watch(block);
         if (wish.request == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
             return Wish::halt(error::init_axis_coupling_active);
         return wish.what == Wish::For::nothing ? follow_speed(block) : wish;

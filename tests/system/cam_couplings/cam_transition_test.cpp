@@ -145,6 +145,23 @@ TEST(CamTransition, NewFactorsKeepThePassesInTheirIntervals)
     m.expect_no_trouble();
 }
 
+TEST(CamTransition, AnotherCamNeverRunsWithTheFactorsOfTheOldOne)
+{
+    for (const float master_position : {1100.F, 3100.F}) { // in the first pass and in the second
+        SCOPED_TRACE(master_position);
+        Machine m(knife);
+        m.block.EnterCam = true;
+        m.enable();
+        m.slave_at(master_position);
+        m.block.CamTableID = wave;
+        m.block.MasterFactor = m.block.SlaveFactor = 1;
+        m.command(m.block.UpdateParameters);
+        EXPECT_SLAVE_AT(m, 5200, 2200 + 52);
+        EXPECT_SLAVE_AT(m, 7200, 3200 + 52);
+        m.expect_no_trouble();
+    }
+}
+
 TEST(CamTransition, APassLastsItsTimeAtEverySpeed)
 {
     for (const uint16_t master_par_id : {uint16_t{0}, parid::vax_position}) {
