@@ -95,7 +95,8 @@ struct MC_KQ_CamDwell_typ
 MOTION_BLOCK(MC_KQ_CamDwell);
 
 /// Needs no cam: the drive computes each section of the movement, from rest to rest. The lead-in lengthens the first one.
-/// An end request leaves a section at once, and waits during a dwell.
+/// An end request leaves a section at once, and waits during a dwell. A master that runs back takes the slave no further
+/// than to the start of its section.
 struct MC_KQ_AutoCamDwell_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutoCamDwell";

@@ -129,6 +129,13 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         request.entry[2] = automat_read<int32_t>(slave, Slot::automat_cam_offset, block.PeriodStartOffset);
     }
 
+    /// Belongs in front of the first start, be it that of the approach or of the automat.
+    static void end_torque_control(const Block& block, ParameterList& list)
+    {
+        if (object_of(block.SlaveLatch).axisState == state_torque_control)
+            leave_torque_control(list, *block.SlaveLatch, halt_deceleration(*block.SlaveLatch));
+    }
+
     static uint16_t approach(Block& block, ParameterList& list)
     {
         McObj& slave = object_of(block.SlaveLatch);
@@ -140,6 +147,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
             return error::input_parameter_invalid;
 
         const MovementValues values = limits_of(*block.SlaveLatch, limit_set::basis_movements);
+        end_torque_control(block, list);
         add_speeds_to_target(list, slave, values);
         add_accelerations(list, slave, values);
         list.set(par_id(slave, Slot::start_absolute), StartValue{.value = static_cast<int32_t>(from + way)});
@@ -209,6 +217,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         automat.reset_signals(automat_signal::all);
         if (!block.Periodic)
             automat.set_signals(automat_signal::signal_3);
+        end_torque_control(block, automat.list());
         automat.command(ncSTART);
         forget_progress(block);
         return 0;

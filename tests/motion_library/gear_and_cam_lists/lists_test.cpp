@@ -201,6 +201,31 @@ TEST_F(GearAndCamLists, TheProgramOfTheCamItsChangesAndItsHalt)
     EXPECT_EQ(last_list(), (Entries{{518, 15}, {1009, real(100'000)}}));
 }
 
+TEST_F(GearAndCamLists, TheFirstStartOfTheCamEndsTorqueControl)
+{
+    const auto ends_torque_control = [&] {
+        const Entries list = last_list();
+        return std::ranges::find(list, std::pair(1380, 259)) != list.end();
+    };
+    object.axisState = state_torque_control;
+    call(MC_CamIn, cam);
+    EXPECT_TRUE(ends_torque_control()) << "the approach";
+    end_movement();
+    call(MC_CamIn, cam);
+    ASSERT_EQ(object.axisState, state_cam_coupling);
+    EXPECT_FALSE(ends_torque_control()) << "the program behind it";
+
+    object.axisState = state_torque_control;
+    MC_CamIn_typ direct{.Master = &vax,
+                        .Slave = &axis,
+                        .MasterScaling = 1,
+                        .StartMode = cam_in_start::within_cam,
+                        .CamTableID = cam_in_table::line_periodic,
+                        .Execute = true};
+    call(MC_CamIn, direct);
+    EXPECT_TRUE(ends_torque_control()) << "a program without an approach";
+}
+
 TEST_F(GearAndCamLists, AnExtendedGearWhoseStartIsRefusedIsHaltedAlthoughItWouldEndByARamp)
 {
     gear.Options = gear_option::end_by_ramp;
