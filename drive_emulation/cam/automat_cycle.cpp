@@ -90,12 +90,13 @@ void pass_end(camaut_rec& automat)
 {
     running_curve& curve = automat.curve;
     camaut_state& state = *automat.state;
+    // The first cycle has no transition, so the end that it has found is still waiting in the second.
+    const bool is_counted = automat.event_status & event_bit(event_type::state_end);
     if (curve.kind != curve_kind::cam) {
         end_compensation(curve);
     } else if (automat.is_in(automat_state::base) && !state.has_event(event_type::state_end)) {
         curve.master_offset += curve.master_length;
-    } else if (!(automat.event_status &
-                 event_bit(event_type::state_end))) { // may be left from the first cycle
+    } else if (!is_counted) {
         const bool counted_out = state.repetitions_left != 0 && --state.repetitions_left == 0;
         raise_events(automat,
                      event_bit(event_type::state_end) | (counted_out ? event_bit(event_type::count) : 0));

@@ -12,7 +12,6 @@ namespace
 {
 
 constexpr int32_t default_interval = 16777216;
-constexpr position_source no_source{&zero_i4, &zero_r4, &zero_i4};
 const uint32_t always_zero = 0;
 
 /// A virtual axis has limits only once it is configured.
@@ -34,8 +33,8 @@ void set_factors(camaut_rec& automat, uint32_t index, const camaut_factors& fact
 
 void reset_inputs(pxc_axis& axis, camaut_rec& automat)
 {
-    automat.masters[0] = {.input = {no_source}};
-    automat.additive_master = automat.additive_slave = automat.slave_scale = {no_source};
+    automat.masters[0] = {.input = {no_position}};
+    automat.additive_master = automat.additive_slave = automat.slave_scale = {no_position};
     automat.has_slave_scale = false;
     automat.grid = {.records = {{default_interval}}, .edited = 1};
     automat.triggers[0] = automat.triggers[1] = {};
@@ -65,7 +64,7 @@ void init_camaut_first(pxc_axis& axis, camaut_rec& automat, const spf_rec& owner
 void reset_automat(pxc_axis& axis, camaut_rec& automat)
 {
     for (master_slot& slot : automat.masters)
-        slot = {.input = {no_source}};
+        slot = {.input = {no_position}};
     std::ranges::fill(automat.cams, nullptr);
     init_glob_para(axis, automat);
     for (uint32_t index = 0; index < automat_state::count; index++)
@@ -100,7 +99,7 @@ void init_state_para(camaut_rec& automat, uint32_t index)
 {
     const bool base = index == automat_state::base;
     camaut_state& state = automat.states[index];
-    state = {.master = no_source,
+    state = {.master = no_position,
              .cam_index = base ? zero_mod_index : uint16_t{0},
              .data_index = base ? zero_mod_index : one_mod_index,
              .change = base ? change_state_to_base : change_state_to_cam,

@@ -38,11 +38,12 @@ inline constexpr uint32_t active = 2;  ///< the axis follows them
 
 namespace function_mode
 {
-inline constexpr uint32_t runs_before_start =
-    1; ///< a master behind the start of a cam does not hold the slave
-inline constexpr uint32_t keeps_own_limits =
-    2; ///< the limits of the axis do not overwrite those of the states
-inline constexpr uint32_t enters_at_start = 4; ///< also when the master runs backwards
+/// A master behind the start of a cam does not hold the slave.
+inline constexpr uint32_t runs_before_start = 1;
+/// The limits of the axis do not overwrite those of the states.
+inline constexpr uint32_t keeps_own_limits = 2;
+/// An event enters the next cam at its start also when the master runs backwards.
+inline constexpr uint32_t enters_at_start = 4;
 inline constexpr uint32_t all = 7;
 } // namespace function_mode
 

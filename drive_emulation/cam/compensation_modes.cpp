@@ -264,8 +264,8 @@ void change_state_to_onl_v(pxc_axis&, camaut_rec& automat, const state_change& c
     running_curve& curve = automat.curve;
     exit_point point = direct_exit(automat, change);
     const double way = automat.master_way();
-    if (change.exit ==
-        exit_kind::backwards) // the master has only just passed the start, with the slave in step
+    // A master that leaves backwards has only just passed the start, with the slave in step.
+    if (change.exit == exit_kind::backwards)
         point = present_point(automat);
     else if (effective_way(automat, way) != way) // the slave is held
         point.slope = 0;

@@ -356,7 +356,7 @@ void init_master_channels(pxc_axis& axis)
         channel.interpolation = 1;
     }
     for (pxc_ma_send& slot : axis.network.send)
-        slot.source = {&zero_i4, &zero_r4, &zero_i4};
+        slot.source = no_position;
 }
 
 void init_netw_first(pxc_axis& axis)

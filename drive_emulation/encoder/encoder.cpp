@@ -116,7 +116,7 @@ void encod_error_check(encod_rec& encoder)
     if (encoder.simulation)
         return;
     encoder.status_copy = encoder.interface_status;
-    if (encoder.status_copy & encoder.error_mask) {
+    if (interface_shows_error(encoder)) {
         encoder.error = 1;
         set_home_valid(encoder, false);
     } else if (encoder.error != 0) {

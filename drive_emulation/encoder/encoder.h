@@ -90,6 +90,11 @@ struct encod_rec
 
 /// Delivers positions: no error, and its units are computed.
 inline bool encoder_ready(const encod_rec& encoder) { return encoder.error == 0; }
+/// Returns whether the status that was read last from the interface is that of a failed encoder.
+inline bool interface_shows_error(const encod_rec& encoder)
+{
+    return !encoder.simulation && (encoder.status_copy & encoder.error_mask) != 0;
+}
 
 /// Before the interfaces are bound.
 void init_enc_first(pxc_axis& axis);

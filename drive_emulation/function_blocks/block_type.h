@@ -14,6 +14,7 @@
 #include "parameters/function_blocks.h"
 #include "parameters/parameter_sources.h"
 #include "set_values/profile_generator.h"
+#include "set_values/profile_parameters.h"
 #include "state/emulation.h"
 
 namespace drive_emulation
@@ -24,9 +25,6 @@ inline constexpr uint32_t block_off = 0;
 
 /// The upper limit of positions that are written as f32: 2 to the power 31.
 inline constexpr float farthest_position = 2147483648.0F;
-
-/// What an input reads until it is wired.
-inline constexpr position_source no_position{&zero_i4, &zero_r4, &zero_i4};
 
 /// Returns the way between two positions, whose whole units are compared modulo 2^32.
 inline double way_between(const axis_position& from, const axis_position& to)
@@ -42,9 +40,6 @@ inline uint32_t cycles_in(uint32_t time_us)
 {
     return (time_us + pxc.tc_cycle_time_us / 2) / pxc.tc_cycle_time_us;
 }
-
-/// Returns the speed in units/s at which a position passes half of its number range in one cycle.
-inline float highest_speed() { return farthest_position / pxc.tc_cycle_time; }
 
 /// Counts a parameter of type u8 up.
 inline void count_up(uint32_t& byte_counter) { byte_counter = (byte_counter + 1) & 0xFF; }

@@ -227,15 +227,28 @@ command_status compute(curve_block& block)
     }
 }
 
-command_status prove(const curve_block& block)
+bool is_possible_with(const curve_block& block, float found_distance)
 {
     constexpr double rounded_up = 1.1;
     compensation_block compensation = compensation_of(block);
     if (block.command == compensation_command::shortest_master_distance)
-        compensation.master_distance = truncate(block.command_result + rounded_up);
+        compensation.master_distance = truncate(found_distance + rounded_up);
     else
-        compensation.slave_distance = truncate(block.command_result);
-    return is_possible(compensation) ? command_status::done : command_status::not_computable;
+        compensation.slave_distance = truncate(found_distance);
+    return is_possible(compensation);
+}
+
+/// Single precision may have rounded a long distance beyond its bound; then the next value within it is the result.
+command_status prove(curve_block& block)
+{
+    const float easier = block.command == compensation_command::shortest_master_distance ? FLT_MAX : 0;
+    for (const float distance : {block.command_result, std::nextafter(block.command_result, easier)}) {
+        if (is_possible_with(block, distance)) {
+            block.command_result = distance;
+            return command_status::done;
+        }
+    }
+    return command_status::not_computable;
 }
 
 void run_command(curve_block& block)

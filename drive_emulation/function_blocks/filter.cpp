@@ -231,10 +231,13 @@ void filter_wr_c_parid(filter_write write)
         write.accept_r4_source(write.block.c);
 }
 
+constexpr write_function filter_wr_a0 = writer<filter_wr_coeff>, filter_wr_a1 = filter_wr_a0,
+                         filter_wr_b0 = filter_wr_a0, filter_wr_b1 = filter_wr_a0,
+                         filter_wr_b2 = filter_wr_a0;
+
 constexpr auto filter_parinfo =
     parinfo(drive_block::Type::filter,
-            {writer<filter_wr_mode>, writer<filter_wr_coeff>, writer<filter_wr_coeff>,
-             writer<filter_wr_coeff>, writer<filter_wr_coeff>, writer<filter_wr_coeff>,
+            {writer<filter_wr_mode>, filter_wr_a0, filter_wr_a1, filter_wr_b0, filter_wr_b1, filter_wr_b2,
              writer<filter_wr_in_parid>, writer<filter_wr_c_parid>, read_only, read_only, read_only});
 
 } // namespace

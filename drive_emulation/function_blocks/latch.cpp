@@ -31,8 +31,8 @@ constexpr uint32_t rising_of_fitting_pulse = 2;
 constexpr uint32_t falling_of_fitting_pulse = 3;
 constexpr uint32_t rising_at_minimum_width = 4;
 constexpr uint32_t middle_of_fitting_pulse = 5;
-constexpr uint32_t whole_pulses_only =
-    16; ///< added to 2 to 5: a pulse that has begun before the start is ignored
+/// Added to 2 to 5: a pulse that has begun before the start is ignored.
+constexpr uint32_t whole_pulses_only = 16;
 } // namespace latch_event
 
 constexpr int32_t longest_delay = 20000; ///< us

@@ -189,7 +189,9 @@ void run_move(mpgen_block& block, double step)
 }
 
 void mpgen_cycl_fct_time(mpgen_block& block) { run_move(block, pxc.tc_cycle_time_us); }
-void mpgen_cycl_fct_gear(mpgen_block& block) { run_move(block, follow_master(block)); }
+void mpgen_cycl_fct_gear_tmin(mpgen_block& block) { run_move(block, follow_master(block)); }
+/// The two modes differ only in how a move is planned.
+constexpr auto mpgen_cycl_fct_gear_jolt = mpgen_cycl_fct_gear_tmin;
 
 // --- Speed ---
 
@@ -302,8 +304,8 @@ void mpgen_cycl_fct(mpgen_block& block)
     switch (block.mode) {
     case mpgen_mode::off: break;
     case mpgen_mode::in_time: mpgen_cycl_fct_time(block); break;
-    case mpgen_mode::with_master:
-    case mpgen_mode::over_master_distance: mpgen_cycl_fct_gear(block); break;
+    case mpgen_mode::with_master: mpgen_cycl_fct_gear_tmin(block); break;
+    case mpgen_mode::over_master_distance: mpgen_cycl_fct_gear_jolt(block); break;
     case mpgen_mode::speed: mpgen_cycl_fct_v(block); break;
     case mpgen_mode::in_master_zone: mpgen_cycl_fct_gear_zone(block); break;
     }

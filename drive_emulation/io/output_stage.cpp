@@ -72,8 +72,8 @@ float way_in_revolution(output_stage& output)
         way -= revolution;
     } else if (way < 0) {
         step_revolution(output, -1);
-        return std::max(way + revolution,
-                        0.0F); // a way just below the border is rounded up to the revolution
+        // A way just below the border is rounded up to the revolution, and counts as that.
+        return std::max(way + revolution, 0.0F);
     }
     return way < revolution ? way : 0;
 }

@@ -57,7 +57,7 @@ const int32_t* receive_status(pxc_axis& axis, uint16_t par_id)
 const int32_t* error_flag(pxc_axis& axis, uint16_t par_id)
 {
     if (encod_rec* encoder = get_encoder_ptr(axis, par_id)) {
-        encoder->error = 0;
+        reset_ax_pos_enc_error(axis, par_id);
         return &encoder->error;
     }
     if (par_id == parid::position_controller_actual_position)
@@ -81,7 +81,7 @@ resolved_variable get_id_ptr_rd_local(pxc_axis& axis, uint16_t par_id)
 bool resolve_position(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     if (par_id == 0) {
-        source = {&zero_i4, &zero_r4, &zero_i4};
+        source = no_position;
         return false;
     }
     const resolved_variable found = get_id_ptr_rd_local(axis, par_id);
@@ -210,7 +210,9 @@ encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id)
 
 void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id)
 {
-    if (encod_rec* encoder = get_encoder_ptr(axis, par_id))
+    // The flag also tells the controller that the encoder is ready, so one that is still failing keeps it.
+    encod_rec* encoder = get_encoder_ptr(axis, par_id);
+    if (encoder != nullptr && !interface_shows_error(*encoder))
         encoder->error = 0;
 }
 

@@ -37,6 +37,7 @@ struct position_source
 /// Zeros that unused sources point at.
 extern const int32_t zero_i4;
 extern const float zero_r4;
+inline constexpr position_source no_position{&zero_i4, &zero_r4, &zero_i4};
 
 /// Any parameter of this axis, with function-block parameters.
 resolved_variable get_id_ptr(pxc_axis& axis, uint16_t par_id);
@@ -58,6 +59,7 @@ bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_i
 
 /// The encoder whose position the parameter shows, or null.
 encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);
+/// Clears the error flag of that encoder, unless its interface still shows the error.
 void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id);
 
 /// Lets a module-wide row read another variable; true when refused.

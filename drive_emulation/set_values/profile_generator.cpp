@@ -203,7 +203,7 @@ void init_spf_first(spf_rec& record)
     record.zero_vibration_a2 = 0.5F;
     record.modulo_period = longest_period;
     record.filters.jerk.length = 1;
-    record.target = record.cyclic_position = {&zero_i4, &zero_r4, &zero_i4};
+    record.target = record.cyclic_position = no_position;
     record.speed_source = record.cyclic_speed = &zero_r4;
     record.event.event = record.event.position = &zero_i4;
     record.event.speed = &zero_r4;

@@ -165,7 +165,7 @@ void init_sgen_first(pxc_axis& axis)
     generator.command_move_conf_index = 1;
     for (move_para& set : generator.move_conf)
         set = {0, 0, epsilon, epsilon, epsilon, epsilon};
-    generator.cyclic_set_position = {&zero_i4, &zero_r4, &zero_i4};
+    generator.cyclic_set_position = no_position;
     init_camaut_download(axis);
     init_camaut_first(axis, generator.cam, record, sgen_cam_abortfct);
     init_parseq_first(axis);

@@ -618,6 +618,21 @@ TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)
     EXPECT_NEAR(cycles_until(false), 8, 1); // the controller holds the axis until then
 }
 
+TEST(FailedEncoder, DoesNotBecomeReadyByBeingChosenAsAMaster)
+{
+    HardwareBench drive(servo);
+    drive.cycle(10);
+    drive.encoder.status = 0;
+    drive.cycle(10);
+    for (uint16_t user : {parid::vax_automat_additive_master, parid::vax_automat_master}) {
+        EXPECT_EQ(drive.write(user, parid::encoder1_actual_position).error(), 0);
+        EXPECT_FALSE(encoder_ready(drive.axis().encoder[0])) << user;
+    }
+    EXPECT_EQ(drive.write(parid::vax_automat_command, 260).error(), 0);
+    EXPECT_FALSE(encoder_ready(drive.axis().encoder[0]));
+    EXPECT_EQ(drive.axis().virtual_axis.cam.status, 0U) << "it has not followed for a single cycle";
+}
+
 TEST(HoldingBrake, EngagesAgainWhenTheEncoderFailsBeforeTheControllerIsOn)
 {
     for (const bool power_stage_is_ready : {true, false}) {

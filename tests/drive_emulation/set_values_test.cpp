@@ -383,6 +383,8 @@ TEST_F(HomedAxis, WithAPeriodTakesTheShortWayToAnAbsoluteTargetAcrossTheEndOfThe
         EXPECT_EQ(move_to(target), 0);
         EXPECT_EQ(come_to_rest(100), target);
     }
+    EXPECT_EQ(drive.write(parid::automat_start_absolute, -2147483600.0).error(), 0);
+    EXPECT_EQ(come_to_rest(100), -2147483600);
 
     drive.write(parid::vax_basis_movements_position_period, 360000);
     drive.axis().virtual_axis.profile.output = drive.axis().virtual_axis.profile.profile = {2147483600, 0};

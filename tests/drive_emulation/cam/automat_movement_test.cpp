@@ -108,6 +108,17 @@ TEST_F(CoupledAxis, GivesUpAtASoftwareEnd)
     EXPECT_EQ(bench.errors(), (ReportedErrors{{error::positive_sw_end_reached, 0}}));
 }
 
+TEST_F(CoupledAxis, StopsAtALimitSwitch)
+{
+    couple();
+    bench.run_to(1000);
+    drive.axis().generator.ignore_limit_switches = 0;
+    drive.axis().inputs.positive_end = 1;
+    EXPECT_NEAR(come_to_rest(), 1000 + braking_distance, 0.01);
+    EXPECT_EQ(status(), 1U);
+    EXPECT_EQ(bench.errors(), (ReportedErrors{{error::positive_limit_switch_reached, 0}}));
+}
+
 TEST_F(CoupledAxis, WaitsAtASoftwareEndInTheModeForThat)
 {
     drive.write(parid::software_end_positive, 1500);

@@ -102,6 +102,21 @@ TEST_F(Marks, AreLatchedWhereTheEventTypeSays)
     }
 }
 
+TEST_F(Marks, OfTheReferencePulseLieWhereTheEncoderHasSeenIt)
+{
+    block.set({{latch::parid_input, parid::encoder1_actual_position},
+               {latch::parid_trigger_event_input, parid::encoder1_inc_reference_pulse_state},
+               {latch::mode, 4}});
+    auto& encoder = drive.axis().encoder[0];
+    encoder.position = {1000, 0};
+    encoder.units_per_increment = 0.5F;
+    encoder.raw_counter = 130;
+    encoder.mark_position = 100;
+    encoder.mark_state = 1;
+    drive.run();
+    EXPECT_EQ(block[latch::result_value], 985);
+}
+
 TEST_F(Marks, WithTimeStampsLieBetweenTheCyclesInTheOrderOfTheirTimes)
 {
     block.set({{latch::parid_trigger_event_input, parid::digital_inputs_status_trigger2},
@@ -322,6 +337,26 @@ TEST_F(Curve, TellsWhatACompensationCanDo)
     for (const double gradient : {1.0, double{NAN}}) {
         block.set({{curve::entrance_gradient_compensation_gears, gradient}});
         EXPECT_EQ(run_command(2, 2), 2) << gradient;
+    }
+}
+
+TEST_F(Curve, FindsDistancesThatSinglePrecisionCannotTellToTheUnit)
+{
+    block.set({{curve::entrance_gradient_compensation_gears, 0},
+               {curve::exit_gradient_from_compensation_gears, 0},
+               {curve::master_max_speed, 1e6},
+               {curve::compensation_max_speed, 7e5},
+               {curve::compensation_max_acceleration1, 1e7},
+               {curve::compensation_max_acceleration2, 1e7}});
+    for (int32_t distance = 100000000; distance < 100000020; distance++) {
+        block.set({{curve::master_compensation_input_interval, distance},
+                   {curve::slave_compensation_output_interval, distance}});
+        const double longest = 0.7 * distance - 49000;
+        for (const auto& [command, result] :
+             {std::pair{2, (distance + 49000) / 0.7}, {3, longest}, {4, -longest}}) {
+            ASSERT_EQ(run_command(command, 3), 0) << command << " over " << distance;
+            EXPECT_NEAR(block[curve::compensation_gears_command_result], result, 16);
+        }
     }
 }
 
