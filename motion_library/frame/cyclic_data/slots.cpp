@@ -117,25 +117,45 @@ uint16_t allocate_in_every_record(const Channel& channel, uint16_t par_id, uint8
     return 0;
 }
 
+/// Returns false when the record has no room.
+bool allocate_in_record(const Channel& channel, int record, uint16_t par_id, uint8_t size, void* destination,
+                        ReadPlace& place)
+{
+    CyclicDataArea& data = channel.data;
+    if (!place_in_record(channel, record, par_id, size, destination))
+        return false;
+    CyclicReadSlot& slot = channel.used_slots(record).back();
+    if (record >= data.recordsInUse) {
+        data.recordsInUse = static_cast<uint8_t>(record + 1);
+        slot.countsRecord = 1;
+    }
+    place = {.valueOffset = slot.valueOffset,
+             .record = static_cast<uint8_t>(record),
+             .entry = static_cast<uint8_t>(data.record[record].entries() - 1)};
+    ++data.readAllocations;
+    return true;
+}
+
 uint16_t allocate_in_one_record(const Channel& channel, uint16_t par_id, uint8_t size, void* destination,
                                 ReadPlace& place)
 {
-    CyclicDataArea& data = channel.data;
     for (int record = 0; record < channel.layout.records; ++record) {
-        if (!place_in_record(channel, record, par_id, size, destination))
-            continue;
-        CyclicReadSlot& slot = *channel.find(record, par_id);
-        if (record >= data.recordsInUse) {
-            data.recordsInUse = static_cast<uint8_t>(record + 1);
-            slot.countsRecord = 1;
-        }
-        place = {.valueOffset = slot.valueOffset,
-                 .record = static_cast<uint8_t>(record),
-                 .entry = static_cast<uint8_t>(data.record[record].entries() - 1)};
-        ++data.readAllocations;
-        return 0;
+        if (allocate_in_record(channel, record, par_id, size, destination, place))
+            return 0;
     }
     return error::cyclic_read_full;
+}
+
+void remove_last_slot(const Channel& channel, int index)
+{
+    CyclicReadSlot& slot = channel.used_slots(index).back();
+    RecordUse& record = channel.data.record[index];
+    --count_of_size(record, slot.size);
+    record.bytes -= slot.size;
+    if (slot.countsRecord != 0 && channel.data.recordsInUse != 0)
+        --channel.data.recordsInUse;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    slot = {};
 }
 
 } // namespace
@@ -217,18 +237,35 @@ uint16_t CyclicReadDealloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t 
         if (slot != &channel.used_slots(index).back())
             return error::cyclic_configuration_failed;
 
-        --count_of_size(record, slot->size);
-        record.bytes -= slot->size;
-        if (slot->countsRecord != 0 && data.recordsInUse != 0)
-            --data.recordsInUse;
-        std::atomic_signal_fence(std::memory_order_seq_cst);
-        *slot = {};
+        remove_last_slot(channel, index);
         freed = true;
         if (mode != cyclic_read_mode::every_cycle)
             break;
     }
     if (freed)
         --data.readAllocations;
+    return 0;
+}
+
+uint16_t CycReadPMAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, uint8_t record,
+                        uint16_t& value_offset, uint8_t& entry_index)
+{
+    ReadPlace place = {};
+    if (!size_allowed(size) || !allocate_in_record(Channel(axis), record, par_id, size, nullptr, place))
+        return error::parid_size_not_supported;
+    value_offset = place.valueOffset;
+    entry_index = place.entry;
+    return 0;
+}
+
+uint16_t CycReadPMDeAlloc(const DRX40AXIS_typ* axis, uint8_t record, uint16_t par_id)
+{
+    const Channel channel(axis);
+    const std::span<CyclicReadSlot> used = channel.used_slots(record);
+    if (used.empty() || used.back().parId != par_id)
+        return error::parid_size_not_supported;
+    remove_last_slot(channel, record);
+    --channel.data.readAllocations;
     return 0;
 }
 

@@ -29,6 +29,12 @@ uint16_t CyclicReadValid(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mo
 /// Takes back a slot that is not valid yet; the last of its record only.
 uint16_t CyclicReadDealloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode);
 
+/// Places a parameter in a given record, whether it stands in another one or not: the power meter has its counter in several.
+uint16_t CycReadPMAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, uint8_t record,
+                        uint16_t& value_offset, uint8_t& entry_index);
+/// Takes back the slot of a parameter, valid or not; the last of its record only.
+uint16_t CycReadPMDeAlloc(const DRX40AXIS_typ* axis, uint8_t record, uint16_t par_id);
+
 uint16_t CyclicWriteAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, const void* source,
                           uint8_t& slot, uint8_t& valid);
 uint16_t CyclicWriteValid(const DRX40AXIS_typ* axis, uint16_t par_id);

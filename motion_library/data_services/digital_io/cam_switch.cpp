@@ -1,0 +1,158 @@
+#include "data_services/digital_io/cam_switch.h"
+
+#include "frame/cyclic_data/values.h"
+#include "frame/network_channels/master_send.h"
+#include "frame/unit_conversion.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace motion_library::cam_switch
+{
+
+namespace
+{
+
+/// The period of a master that has none.
+constexpr int32_t endless = 0x40000000;
+
+const ModuloRecord& master_units(const Call& call) { return object_of(&call.master()).modulo; }
+
+} // namespace
+
+uint8_t Windows::count() const { return static_cast<uint8_t>(std::ranges::find(off, 0.0F) - off.begin()); }
+
+float in_drive_units(const Call& call, float user) { return user * static_cast<float>(master_units(call).units); }
+
+bool add_master(Call& call, const BlockWriter& camcon, float period, float offset)
+{
+    const ModuloRecord& units = master_units(call);
+    const bool own_period = period > units.reciprocal;
+    const bool periodic = own_period || units.period != 0;
+    int32_t length = periodic ? static_cast<int32_t>(units.period) : endless;
+    int32_t start = 0;
+    if (std::isnan(period) || (own_period && !to_drive_distance(units, period, length)) ||
+        !to_drive_position(units, offset, start))
+        return false;
+    if (units.period != 0)
+        start = static_cast<int32_t>(units.period + start + position_of(units).base); // wraps
+
+    CamSwitchState_typ& kept = call.kept;
+    kept.TrackCommand = periodic ? track_command::with_next_period : track_command::at_once;
+    camcon.set(dfx::camcon::mode, mode::off);
+    camcon.set(dfx::camcon::parid_input,
+               master_source(&call.master(), &call.axis(), kept.MasterParIDLatch, kept.ReceiveChannel));
+    camcon.set(dfx::camcon::start_position, start);
+    camcon.set(dfx::camcon::interval, length);
+    return true;
+}
+
+void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window)
+{
+    camcon.set(dfx::camcon::index_parameter_record_one_cam, window + 1);
+    camcon.set(dfx::camcon::start_position_cam_interval, in_drive_units(call, windows.on[window]));
+    camcon.set(dfx::camcon::end_position_cam_interval, in_drive_units(call, windows.off[window]));
+}
+
+void add_stop(const BlockWriter& camcon)
+{
+    camcon.set(dfx::camcon::mode, mode::off);
+    camcon.set(dfx::camcon::output_value, 0);
+}
+
+bool begin(Call& call, std::optional<Pin> output)
+{
+    call.kept.Switching = false;
+    if (call.block.Master == nullptr || !axesLinkable(&call.master(), &call.axis())) {
+        call.fail(error::axis_invalid);
+        return false;
+    }
+    if (!call.ready(check::ready))
+        return false;
+    if (output && !has_pin(call.axis(), *output, PinUse::write_output)) {
+        call.fail(error::input_parameter_invalid);
+        return false;
+    }
+    call.kept.SlotLatch = output ? output->slot : 0;
+    call.kept.NumberLatch = output ? output->number : 0;
+    return true;
+}
+
+Step link_master(Call& call)
+{
+    CamSwitchState_typ& kept = call.kept;
+    MasterSendRequest request = {.master = &call.master(),
+                                 .slave = &call.axis(),
+                                 .parId = kept.MasterParIDLatch,
+                                 .state = kept.State,
+                                 .masterListKey = kept.MasterListLockKey,
+                                 .slaveListKey = kept.ListLockKey,
+                                 .sendKey = kept.MasterSendLockKey,
+                                 .receiveKey = kept.ReceiveLockKey,
+                                 .sendChannel = kept.SendChannel,
+                                 .receiveChannel = kept.ReceiveChannel};
+    switch (MasterSendInit(request, call.fb_id())) {
+    case TransferResult::done:
+    case TransferResult::same_drive: return call.go(booking);
+    case TransferResult::error: return call.fail(request.errorId);
+    default: return Step::wait;
+    }
+}
+
+bool send(Call& call, ParameterList& list, uint8_t waiting_state)
+{
+    call.send(list, ListKind::setup_no_shadows, waiting_state, ncINIT | action_flag::library, 1);
+    return call.kept.State == waiting_state;
+}
+
+Step read_cyclically(Call& call, CyclicReadRequest& request)
+{
+    request.triggerHeld = call.enabled();
+    switch (CyclicReadInit(request, call.fb_id())) {
+    case SetupResult::done: return await_values(call);
+    case SetupResult::released: return leave(call);
+    case SetupResult::error: return call.fail(request.errorId);
+    default: return Step::wait;
+    }
+}
+
+Step await_values(Call& call)
+{
+    call.kept.CyclicMark = cyclic_mark(&call.axis());
+    return call.go(waiting_for_values);
+}
+
+Step send_stop(Call& call, ParameterList& list)
+{
+    if (send(call, list, waiting_for_stop))
+        call.kept.Switching = false; // a stop that the drive refuses is not sent again
+    return Step::wait;
+}
+
+Step wait_for_stop(Call& call, uint16_t error)
+{
+    switch (call.take_answer()) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::done: return call.halted();
+    default: return call.fail_at_once(error);
+    }
+}
+
+bool is_disabled(const Call& call)
+{
+    const uint8_t state = call.kept.State;
+    return !call.enabled() && state < stopping && state != cyclic_setup::read_confirmation;
+}
+
+Step leave(Call& call) { return call.go(call.kept.Switching ? uint8_t{stopping} : idle_state); }
+
+void note_request(const View& view, uint8_t& request, bool input, bool& answer)
+{
+    if (view.Internal.State == idle_state)
+        request = 0;
+    if (!input || (request & edge::level) == 0)
+        answer = false;
+    edge::note(request, input);
+}
+
+} // namespace motion_library::cam_switch

@@ -1,0 +1,455 @@
+// MC_KQ_DigitalCamSwitch. The first router packs the signals of all switches of the channel into one byte for the cyclic
+// data. The next one passes a block's signal to its target parameter, and the last one that it uses to its digital output.
+
+#include "data_services/digital_io/cam_switch.h"
+#include "data_services/digital_io/shared_switches.h"
+#include "frame/cyclic_data/setup_step.h"
+#include "frame/cyclic_data/values.h"
+#include "frame/drive_block_modes.h"
+#include "frame/network_channels/master_send.h"
+
+#include "function_block_ids.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace motion_library::cam_switch::multi_track
+{
+
+namespace
+{
+
+using Block = MC_KQ_DigitalCamSwitch_typ;
+namespace camcon = dfx::camcon;
+namespace bit = dfx::bit;
+
+constexpr uint8_t most_windows = std::size(CamSwitchTrack_typ{}.LastOnPosition);
+constexpr uint16_t room_for_window = 8; ///< entries, with what may stand before and behind it
+constexpr uint16_t room_for_setup = 39;
+constexpr uint16_t mask_and_shift = 9; ///< mode of BIT
+constexpr uint32_t whole_byte = 0xFF;
+constexpr uint8_t signal_router = 0;
+constexpr uint8_t target_router = 1;
+
+/// Where a download goes on.
+struct Progress
+{
+    uint8_t track;
+    uint8_t window;
+};
+
+/// The block with its drive blocks, for one state.
+class Switch
+{
+public:
+    Switch(Call& call, Block& block) : call(call), block(block), kept(call.kept), shared(&call.axis()) {}
+
+    Step step();
+    void show_state();
+
+private:
+    bool has_target() const { return block.TargetParIDLatch != 0; }
+    bool has_output() const { return kept.SlotLatch != 0; }
+    uint8_t routers() const { return 1 + has_target() + has_output(); }
+    uint8_t output_router() const { return routers() - 1; }
+    uint8_t input(uint8_t router) const { return shared.input(router, block.SwitchSlot); }
+
+    uint16_t of_switch(BlockParameter parameter) const
+    {
+        return pool_parameter(parameter, shared.camcon(block.SwitchSlot));
+    }
+    uint16_t signals() const { return pool_parameter(bit::result_value1_ui1, shared.router(signal_router)); }
+    BlockWriter switch_writer(ParameterList& list) const { return {list, shared.camcon(block.SwitchSlot)}; }
+    BlockWriter router_writer(ParameterList& list, uint8_t router) const { return {list, shared.router(router)}; }
+
+    Windows windows_of(uint8_t track) const
+    {
+        return {block.TracksLatch[track].FirstOnPosition, block.TracksLatch[track].LastOnPosition};
+    }
+    /// The drive can't tell: it keeps the windows that the track had before.
+    bool is_usable(uint8_t track) const { return track < tracks && windows_of(track).count() != 0; }
+
+    void latch_options();
+    void add_options(const BlockWriter& writer) const;
+    Progress add_tracks(ParameterList& list, Progress from) const;
+    void note_progress(Progress reached);
+    void add_route_switch(ParameterList& list, uint8_t router, bool enabled) const;
+    void add_route_input(ParameterList& list, uint8_t router, uint32_t shift) const;
+    void add_routes(ParameterList& list);
+    bool add_setup(ParameterList& list);
+
+    Step start();
+    Step take_slot();
+    Step set_up();
+    Step wait_for_setup();
+    Step read_state();
+    uint16_t check_requests() const;
+    Step serve_requests();
+    Step go_on_loading();
+    Step wait_for_update();
+    Step stop();
+
+    Call& call;
+    Block& block;
+    CamSwitchState_typ& kept;
+    SharedSwitches shared;
+};
+
+void free_slot(Block& block)
+{
+    const DRX40AXIS_typ* axis = std::exchange(block.SlotAxis, nullptr);
+    if (axis != nullptr && block.Internal.SlaveLatch != nullptr) // else the library's memory is gone
+        SharedSwitches(axis).free_slot(block.SwitchSlot, block.Internal.OwnerId);
+}
+
+// ---- Parts of lists
+
+void Switch::latch_options()
+{
+    const float options[] = {block.OnCompensation, block.OffCompensation, block.AdditionalValue, block.Hysteresis};
+    std::ranges::copy(options, block.OptionsLatch);
+}
+
+void Switch::add_options(const BlockWriter& writer) const
+{
+    const auto& [on_delay, off_delay, filter_time, hysteresis] = block.OptionsLatch;
+    writer.set(camcon::delay_time_to_switch_output_on, on_delay);
+    writer.set(camcon::delay_time_to_switch_output_off, off_delay);
+    writer.set(camcon::switch_delay_filter_time, filter_time);
+    writer.set(camcon::hysteresis_window, in_drive_units(call, hysteresis));
+}
+
+/// Adds as much of the download as the list has room for, and returns how far that is.
+Progress Switch::add_tracks(ParameterList& list, Progress from) const
+{
+    const BlockWriter writer = switch_writer(list);
+    auto [track, window] = from;
+    for (; track < block.EndTrack && list.room() >= room_for_window; ++track, window = 0) {
+        const Windows windows = windows_of(track);
+        const uint8_t count = windows.count();
+        writer.set(camcon::parameter_record_one_track, track);
+        if (window == 0)
+            writer.set(camcon::max_number_cams, most_windows); // the first count reserves a track's room
+        for (; window < count; ++window) {
+            if (list.room() < room_for_window)
+                return {track, window};
+            add_window(call, writer, windows, window);
+        }
+        if (count != 0)
+            writer.set(camcon::max_number_cams, count);
+    }
+    return {track, window};
+}
+
+void Switch::note_progress(Progress reached)
+{
+    block.NextTrack = reached.track;
+    block.NextWindow = reached.window;
+}
+
+void Switch::add_route_switch(ParameterList& list, uint8_t router, bool enabled) const
+{
+    router_writer(list, router).set(bit::operand_a1 + input(router), enabled);
+}
+
+void Switch::add_route_input(ParameterList& list, uint8_t router, uint32_t shift) const
+{
+    const BlockWriter writer = router_writer(list, router);
+    writer.set(bit::operand_b1 + input(router), shift);
+    writer.set(bit::parid_input1 + input(router), of_switch(camcon::output_value));
+}
+
+void Switch::add_routes(ParameterList& list)
+{
+    const BlockWriter packer = router_writer(list, signal_router);
+    packer.set(bit::operand_a1 + input(signal_router), whole_byte);
+    add_route_input(list, signal_router, input(signal_router));
+    packer.set(bit::mode, wiring::pack_inputs);
+
+    block.TargetEnabled = block.EnableTargetParID;
+    block.OutputEnabled = block.EnableOutput;
+    if (has_target()) {
+        const BlockWriter router = router_writer(list, target_router);
+        add_route_input(list, target_router, 0);
+        add_route_switch(list, target_router, block.TargetEnabled);
+        list.set(block.TargetParIDLatch, router(bit::result_value1 + input(target_router)));
+        router.set(bit::mode, mask_and_shift);
+    }
+    if (has_output()) {
+        const BlockWriter router = router_writer(list, output_router());
+        if (has_target())
+            make_output(list, call.axis(), output_of(call));
+        add_route_input(list, output_router(), 0);
+        if (!has_target())
+            make_output(list, call.axis(), output_of(call));
+        add_route_switch(list, output_router(), block.OutputEnabled);
+        route_to_output(list, output_of(call), router(bit::result_value1 + input(output_router())));
+        router.set(bit::mode, mask_and_shift);
+    }
+}
+
+/// Returns false when the period is not valid.
+bool Switch::add_setup(ParameterList& list)
+{
+    const BlockWriter writer = switch_writer(list);
+    for (uint8_t router = 0; router < routers(); ++router)
+        shared.create(list, DriveBlockKind::bit, bit::mode, shared.router(router));
+    if (!add_master(call, writer, block.PeriodLatch, block.PeriodOffsetLatch))
+        return false;
+    add_options(writer);
+    writer.set(camcon::select_parameter_record_one_track, block.StartTrack);
+    writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
+    writer.set(camcon::mode, block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on);
+    add_routes(list);
+    return true;
+}
+
+// ---- The start
+
+Step Switch::start()
+{
+    free_slot(block);
+    block.ActualTrack = 0;
+    const bool output = block.Slot != 0 && block.OutputNumber != 0;
+    if (!begin(call, output ? std::optional(Pin{block.Slot, block.OutputNumber}) : std::nullopt))
+        return Step::wait;
+    block.PeriodLatch = block.Period;
+    block.PeriodOffsetLatch = block.PeriodOffset;
+    std::ranges::copy(block.Tracks, block.TracksLatch);
+    latch_options();
+    block.TargetParIDLatch = block.TargetParID;
+    block.StartOptionLatch = block.StartOption;
+    block.StartTrack = block.TrackNumber;
+    block.SwitchSent = block.LoadSent = block.OptionsSent = false;
+    block.EndTrack = tracks;
+    note_progress({});
+    return is_usable(block.StartTrack) ? call.go(channel_setup::sender) : call.fail(error::input_parameter_invalid);
+}
+
+Step Switch::take_slot()
+{
+    if (const Booking booked = shared.take_slot(kept.OwnerId, routers(), block.SwitchSlot); !booked)
+        return booked.error != 0 ? call.fail(booked.error) : Step::wait;
+    block.SlotAxis = &call.axis();
+    return call.go(setting_up);
+}
+
+/// The two axes of a channel have a list each, so it takes a lock of the channel to keep two blocks from wiring the same
+/// inputs of the routers.
+Step Switch::set_up()
+{
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    shared.create(list, DriveBlockKind::camcon, camcon::mode, shared.camcon(block.SwitchSlot));
+    const Progress reached = add_tracks(list, {block.NextTrack, block.NextWindow});
+    if (reached.track < block.EndTrack || list.room() < room_for_setup) {
+        if (send(call, list, waiting_for_download))
+            note_progress(reached);
+        return Step::wait;
+    }
+    if (!lockCyclData(&call.axis(), kept.CyclicLockKey))
+        return Step::wait;
+    if (!add_setup(list))
+        return call.fail(error::input_parameter_invalid);
+    kept.Switching = send(call, list, waiting_for_setup);
+    if (kept.Switching)
+        note_progress(reached);
+    else
+        unlockCyclData(&call.axis(), kept.CyclicLockKey);
+    return Step::wait;
+}
+
+Step Switch::wait_for_setup()
+{
+    const Step step = call.after_list(cyclic_setup::read, error::input_parameter_invalid);
+    if (kept.State == cyclic_setup::read)
+        shared.note_inputs(routers(), block.SwitchSlot);
+    if (kept.State != waiting_for_setup)
+        unlockCyclData(&call.axis(), kept.CyclicLockKey);
+    return step;
+}
+
+Step Switch::read_state()
+{
+    CyclicReadRequest request = read_request(call);
+    request.entry[0] = {.parId = signals(), .size = sizeof(uint8_t), .valueOffset = &block.SignalOffset};
+    request.entry[1] = {.parId = of_switch(camcon::active_parameter_record_one_track),
+                        .size = sizeof(uint8_t),
+                        .valueOffset = &kept.TrackOffset};
+    return read_cyclically(call, request);
+}
+
+// ---- While it runs
+
+void Switch::show_state()
+{
+    const auto track =
+        cyclic_value<uint8_t>(&call.axis(), of_switch(camcon::active_parameter_record_one_track), kept.TrackOffset);
+    const auto all_signals = cyclic_value<uint8_t>(&call.axis(), signals(), block.SignalOffset);
+    block.ActualTrack = track.value_or(0);
+    block.OutputState = block.ReadOutputState && (all_signals.value_or(0) >> input(signal_router) & 1) != 0;
+}
+
+/// Returns 0 or an error.
+uint16_t Switch::check_requests() const
+{
+    const bool load = edge::waits(block.LoadRequest);
+    const bool change = edge::waits(block.SwitchRequest);
+    if (load && change)
+        return error::multiple_commands_not_possible;
+    if ((load && (block.TrackToLoad >= tracks || block.TrackToLoad == block.ActualTrack)) ||
+        (change && !is_usable(block.TrackToSwitch)))
+        return error::input_parameter_invalid;
+    return 0;
+}
+
+Step Switch::serve_requests()
+{
+    block.InOperation = true;
+    show_state();
+    const bool target = has_target() ? block.EnableTargetParID : block.TargetEnabled;
+    const bool output = has_output() ? block.EnableOutput : block.OutputEnabled;
+    if (!any(edge::waits(block.LoadRequest), edge::waits(block.SwitchRequest), edge::waits(block.OptionsRequest),
+             target != block.TargetEnabled, output != block.OutputEnabled))
+        return Step::wait;
+    if (const uint16_t error = check_requests())
+        return call.fail(error);
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+
+    const BlockWriter writer = switch_writer(list);
+    if (edge::waits(block.SwitchRequest)) {
+        writer.set(camcon::mode_to_select_parameter_record_one_track, track_command::never);
+        writer.set(camcon::select_parameter_record_one_track, block.TrackToSwitch);
+        writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
+    }
+    if (edge::waits(block.OptionsRequest)) {
+        latch_options();
+        add_options(writer);
+    }
+    if (target != block.TargetEnabled)
+        add_route_switch(list, target_router, target);
+    if (output != block.OutputEnabled)
+        add_route_switch(list, output_router(), output);
+    if (edge::waits(block.LoadRequest)) {
+        block.TracksLatch[block.TrackToLoad] = block.Tracks[block.TrackToLoad];
+        block.EndTrack = block.TrackToLoad + 1;
+        note_progress(add_tracks(list, {block.TrackToLoad, 0}));
+    }
+    if (send(call, list, waiting_for_update)) {
+        block.SwitchSent = edge::take(block.SwitchRequest);
+        block.LoadSent = edge::take(block.LoadRequest);
+        block.OptionsSent = edge::take(block.OptionsRequest);
+        block.TargetEnabled = target;
+        block.OutputEnabled = output;
+    }
+    return Step::wait;
+}
+
+Step Switch::go_on_loading()
+{
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    const Progress reached = add_tracks(list, {block.NextTrack, block.NextWindow});
+    if (send(call, list, waiting_for_update))
+        note_progress(reached);
+    return Step::wait;
+}
+
+Step Switch::wait_for_update()
+{
+    const Step step = call.after_list(loading, error::input_parameter_invalid);
+    if (kept.State != loading)
+        return step;
+    // A request that has been made again meanwhile is answered when that one is done.
+    const auto answer = [](bool& sent, uint8_t request, bool& output) {
+        if (std::exchange(sent, false) && !edge::waits(request))
+            output = true;
+    };
+    answer(block.SwitchSent, block.SwitchRequest, block.TrackSwitched);
+    answer(block.OptionsSent, block.OptionsRequest, block.OptionsUpdated);
+    if (block.NextTrack < block.EndTrack)
+        return step;
+    answer(block.LoadSent, block.LoadRequest, block.TrackLoaded);
+    return await_values(call);
+}
+
+Step Switch::stop()
+{
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    add_stop(switch_writer(list));
+    if (has_target())
+        list.set(block.TargetParIDLatch, wiring::zero);
+    if (has_output())
+        route_to_output(list, output_of(call), wiring::zero);
+    return send_stop(call, list);
+}
+
+Step Switch::step()
+{
+    if (kept.State == idle_state)
+        return start();
+    if (block.SlotAxis != nullptr && !shared.holds(block.SwitchSlot, kept.OwnerId))
+        return call.fail_at_once(error::connection_lost); // the drive has restarted between two calls
+    if (is_disabled(call))
+        return leave(call);
+    if (channel_setup::contains(kept.State))
+        return link_master(call);
+    if (block.InOperation && kept.State != running)
+        show_state();
+
+    switch (kept.State) {
+    case booking: return take_slot();
+    case setting_up: return set_up();
+    case waiting_for_download: return call.after_list(setting_up, error::input_parameter_invalid);
+    case waiting_for_setup: return wait_for_setup();
+    case waiting_for_values: return every_record_served(&call.axis(), kept.CyclicMark) ? call.go(running) : Step::wait;
+    case running: return call.ready(check::ready) ? serve_requests() : Step::wait;
+    case loading: return go_on_loading();
+    case waiting_for_update: return wait_for_update();
+    case stopping: return stop();
+    case waiting_for_stop: return wait_for_stop(call, error::input_parameter_invalid);
+    default: return read_state();
+    }
+}
+
+/// The track of a request is the one that `TrackNumber` names at its edge.
+void note_track_request(const View& view, const Block& block, uint8_t& request, bool input, bool& answer,
+                        uint8_t& track)
+{
+    if (input && ((request & edge::level) == 0 || view.Internal.State == idle_state))
+        track = block.TrackNumber;
+    note_request(view, request, input, answer);
+}
+
+void run(Block& block)
+{
+    View view = {block.OutputAxis != nullptr ? block.OutputAxis : block.Axis,
+                 block.Axis,
+                 block.MasterParID,
+                 block.Enable,
+                 block.Busy,
+                 block.Error,
+                 block.ErrorID,
+                 block.Internal};
+    note_track_request(view, block, block.SwitchRequest, block.SwitchTrack, block.TrackSwitched, block.TrackToSwitch);
+    note_track_request(view, block, block.LoadRequest, block.LoadTrack, block.TrackLoaded, block.TrackToLoad);
+    note_request(view, block.OptionsRequest, block.UpdateOptions, block.OptionsUpdated);
+    run_block(
+        view, rules(fb_id::MC_KQ_DigitalCamSwitch), [&](Call& call, View&) { return Switch(call, block).step(); },
+        block.InOperation, block.TrackSwitched, block.TrackLoaded, block.OptionsUpdated, block.OutputState);
+    if (!block.Busy) {
+        free_slot(block);
+        block.ActualTrack = 0;
+    }
+}
+
+} // namespace
+} // namespace motion_library::cam_switch::multi_track
+
+void MC_KQ_DigitalCamSwitch(MC_KQ_DigitalCamSwitch_typ* block) { motion_library::cam_switch::multi_track::run(*block); }
