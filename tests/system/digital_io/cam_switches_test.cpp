@@ -1,0 +1,186 @@
+// Both cam switches: their lists on a drive of the simulated bus, their switching on an emulated one.
+
+#include "bus_drive.h"
+#include "support/coupled_axes.h"
+
+#include "cam_switches.h"
+
+#include <algorithm>
+
+namespace digital_io
+{
+
+struct CamSwitchOnBus : testing::Test, BusDrive
+{
+    CamSwitchOnBus() : BusDrive(8, "PLCopen_ModPos=\"0,100\"")
+    {
+        multi.Tracks[0].FirstOnPosition[0] = 10;
+        multi.Tracks[0].LastOnPosition[0] = 20;
+    }
+
+    MC_DigitalCamSwitch_typ single{.Switches = {.FirstOnPosition = {10}, .LastOnPosition = {20}, .Period = 360},
+                                   .Outputs = {axis, 2, 3},
+                                   .TrackOptions = {.OnCompensation = 500},
+                                   .EnableMask = 1};
+    MC_KQ_DigitalCamSwitch_typ multi{.Period = 360, .Slot = 2, .OutputNumber = 3, .EnableOutput = true};
+};
+
+TEST_F(CamSwitchOnBus, OneTrackIsSetUpUpdatedAndStopped)
+{
+    enable(single);
+    EXPECT_TRUE(single.InOperation);
+    Writes expected = {{777, 0xA207},    {777, 0x8407},    {777, 0x8807}, {6010, 12},      {5794, 0x841F},
+                       {0x840F, 0xA267}, {0x8417, 0x8807}, {0x8407, 8},   {0x8807, 1},     {0xA207, 0},
+                       {0xA20F, 428},    {0xA217, 0},      {0xA21F, 36000}, {0xA227, bits(0.5F)}, {0xA22F, 0},
+                       {0xA23F, 0}};
+    for (uint32_t track = 0; track < 5; ++track)
+        expected.insert(expected.end(), {{0xA27F, track}, {0xA247, 16}});
+    expected.insert(expected.end(), {{0xA27F, 0}, {0xA24F, 1}, {0xA257, bits(1000)}, {0xA25F, bits(2000)},
+                                     {0xA247, 1}, {0xA287, 0}, {0xA207, 2}, {234, 0}, {235, 0}, {236, 0xA297}});
+    EXPECT_EQ(writes(), expected);
+
+    single.EnableMask = 0;
+    drive.set<uint8_t>(0xA297, 1);
+    run(single);
+    EXPECT_EQ(writes(), (Writes{{0x8807, 0}}));
+
+    single.UpdateSwitches = true;
+    run(single);
+    EXPECT_EQ(writes(), (Writes{{0xA28F, 0}, {0xA27F, 2}, {0xA24F, 1}, {0xA257, bits(1000)}, {0xA25F, bits(2000)},
+                                {0xA247, 1}, {0xA287, 2}, {0xA28F, 4}}));
+    EXPECT_FALSE(single.SwitchesUpdated);
+    drive.set<uint8_t>(0xA297, 2);
+    single.UpdateTrackOptions = true;
+    run(single);
+    EXPECT_TRUE(single.SwitchesUpdated && single.TrackOptionsUpdated);
+    EXPECT_EQ(writes().size(), 3U);
+
+    single.Outputs.Axis = nullptr;
+    run(single);
+    EXPECT_EQ(writes(), (Writes{{0xA207, 0}, {0xA267, 0}, {5794, 292}}));
+    EXPECT_EQ(single.ErrorID, 29208);
+    EXPECT_FALSE(single.InOperation || single.SwitchesUpdated);
+}
+
+TEST_F(CamSwitchOnBus, EveryWindowIsSentHoweverTheListsAreCut)
+{
+    for (const int windows : {37, 48, 49, 50, 64}) {
+        for (int window = 0; window < windows; ++window)
+            multi.Tracks[0].LastOnPosition[window] = static_cast<float>(window + 1);
+        enable(multi);
+        EXPECT_TRUE(multi.InOperation) << windows << " windows: error " << multi.ErrorID;
+        EXPECT_EQ(std::ranges::count(writes(), 0xA25F, &Writes::value_type::first), windows);
+        EXPECT_EQ(drive.get<uint16_t>(5794), 0xAADF); // the first result of the second router
+        enable(multi, false);
+        EXPECT_EQ(drive.get<uint16_t>(5794), 292);
+    }
+}
+
+TEST_F(CamSwitchOnBus, StartsAndLostConnectionsUseNothingUp)
+{
+    multi.Slot = 3;
+    for (int round = 0; round < 10; ++round) {
+        SCOPED_TRACE(round);
+        enable(single);
+        enable(multi);
+        ASSERT_TRUE(single.InOperation && multi.InOperation) << single.ErrorID << ", " << multi.ErrorID;
+        EXPECT_EQ(drive.get<uint16_t>(0xA206), 2); // the second CAMCON, every time
+        if (round == 9)
+            interrupt(true);
+        else
+            interrupt(false, [&] { run(single, multi); });
+        run(single, multi);
+        EXPECT_EQ(std::pair(single.ErrorID, multi.ErrorID), (std::pair<uint16_t, uint16_t>(29265, 29265)));
+        enable(single, false);
+        enable(multi, false);
+    }
+}
+
+struct CamSwitchOnAxis : CoupledAxes
+{
+    using Switch = MC_KQ_DigitalCamSwitch_typ;
+
+    CamSwitchOnAxis() : CoupledAxes({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}}) {}
+
+    Switch& add(float on, float off)
+    {
+        Switch& block = switches.emplace_back(Switch{.Axis = master, .OutputAxis = slave, .ReadOutputState = true});
+        block.Tracks[0].FirstOnPosition[0] = on;
+        block.Tracks[0].LastOnPosition[0] = off;
+        use(block);
+        return block;
+    }
+
+    /// Returns the error.
+    int enable(Switch& block, bool level = true)
+    {
+        block.Enable = level;
+        EXPECT_TRUE(until([&] { return level ? block.InOperation || block.Error : !block.Busy && !block.Error; }));
+        return block.ErrorID;
+    }
+
+    void go_to(float position)
+    {
+        move_to(master, position, 1000);
+        plc.cycles(10);
+    }
+
+    std::deque<Switch> switches;
+};
+
+TEST_F(CamSwitchOnAxis, TracksAreLoadedAndChangedWhileItSwitches)
+{
+    Switch& block = add(90, 180);
+    ASSERT_EQ(enable(block), 0);
+    go_to(100);
+    EXPECT_TRUE(block.OutputState);
+    go_to(200);
+    EXPECT_FALSE(block.OutputState);
+
+    for (int window = 0; window < 64; ++window) {
+        block.Tracks[3].FirstOnPosition[window] = static_cast<float>(5 * window);
+        block.Tracks[3].LastOnPosition[window] = static_cast<float>(5 * window + 2);
+    }
+    block.TrackNumber = 3;
+    pulse(block.LoadTrack);
+    ASSERT_TRUE(until([&] { return block.TrackLoaded; }));
+    pulse(block.SwitchTrack);
+    ASSERT_TRUE(until([&] { return block.TrackSwitched; }));
+    go_to(316);
+    EXPECT_TRUE(block.ActualTrack == 0 && !block.OutputState) << "not before the next period";
+    go_to(103);
+    EXPECT_TRUE(block.ActualTrack == 3 && !block.OutputState);
+    go_to(316);
+    EXPECT_TRUE(block.OutputState);
+
+    pulse(block.LoadTrack);
+    ASSERT_TRUE(until([&] { return block.Error; }));
+    EXPECT_EQ(block.ErrorID, 29217) << "the track is in use";
+    enable(block, false);
+    ASSERT_EQ(enable(block), 0);
+    block.LoadTrack = block.SwitchTrack = true;
+    ASSERT_TRUE(until([&] { return block.Error; }));
+    EXPECT_EQ(block.ErrorID, 29256);
+}
+
+TEST_F(CamSwitchOnAxis, EightBlocksSwitchByTheirOwnWindowsInWhateverSlot)
+{
+    for (int i = 0; i < 9; ++i)
+        add(static_cast<float>(10 + 20 * i), static_cast<float>(20 + 20 * i));
+    switches[0].TargetParID = 9999;
+    EXPECT_EQ(enable(switches[0]), 29217);
+    enable(switches[0], false);
+    switches[0].TargetParID = 0;
+    ASSERT_EQ(enable(switches[0]), 0);
+    enable(switches[0], false);
+    for (int i = 7; i >= 0; --i)
+        ASSERT_EQ(enable(switches[i]), 0);
+    EXPECT_EQ(enable(switches[8]), 29233);
+    for (const int on : {0, 3, 7}) {
+        go_to(static_cast<float>(15 + 20 * on));
+        for (int i = 0; i < 8; ++i)
+            EXPECT_EQ(switches[i].OutputState, i == on) << "block " << i << " in the window of " << on;
+    }
+}
+
+} // namespace digital_io
