@@ -12,6 +12,7 @@ inline constexpr uint16_t one = parid::function_block_constant_one;
 inline constexpr uint16_t zero = parid::function_block_constant_zero;
 
 // CMP
+inline constexpr uint16_t equal_to = 2;
 inline constexpr uint16_t above = 4;
 inline constexpr uint16_t not_equal = 5;
 inline constexpr uint16_t at_or_above = 6;
@@ -25,6 +26,7 @@ inline constexpr uint16_t weighted_sum = 4;
 inline constexpr uint16_t select_input = 1;
 // BIT
 inline constexpr uint16_t pack_inputs = 4;
+inline constexpr uint16_t mask_and_shift = 9;
 // COUNT
 inline constexpr uint16_t inputs_differ = 5;
 // LATCH

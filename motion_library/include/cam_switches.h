@@ -6,7 +6,9 @@
 /// whose `LastOnPosition` is 0 ends them. A track without a window can't be used (29217).
 ///
 /// When `Enable` falls, and before an error shows, the switch is stopped and its outputs are set to FALSE. Only a drive
-/// that is lost can't be told so. A request input may be a pulse of one call; its answer shows for at least one call, and
+/// that is lost can't be told so: unless it restarts, it goes on switching until the block is enabled again.
+///
+/// A request input may be a pulse of one call; its answer shows for at least one call, and
 /// then as long as the input. One that is already set when `Enable` rises counts as a request.
 #pragma once
 
@@ -113,7 +115,9 @@ inline constexpr uint8_t forwards_only = 1;
 
 /// Switches by one of five tracks of up to 64 windows. The signal goes to a digital output, to a parameter of the drive that
 /// takes a source, to both, or only to `OutputState`. A track that is not in use can be loaded anew; a change of track takes
-/// effect with the next period, or at once when there is no period. Up to eight blocks work on a drive channel at a time.
+/// effect with the next period, or at once when there is no period. Up to eight blocks work on a drive channel at a time;
+/// one whose drive was lost counts among them until it has been enabled and disabled again, or the drive restarts. Do not
+/// load a track between `SwitchTrack` and the moment when `ActualTrack` shows it: the drive may change to it halfway.
 struct MC_KQ_DigitalCamSwitch_typ
 {
     static constexpr auto exported_name = "MC_KQ_DigitalCamSwitch";
@@ -161,7 +165,8 @@ struct MC_KQ_DigitalCamSwitch_typ
     bool OptionsSent;
     bool TargetEnabled; ///< as the drive has it
     bool OutputEnabled;
-    uint8_t reserved_5256[44];
+    bool LeftRunning; ///< the drive was lost before it could be told to stop
+    uint8_t reserved_5257[43];
     bool Enable;            ///< in
     bool ReadOutputState;   ///< in
     bool EnableTargetParID; ///< in: FALSE keeps the signal from `TargetParID`

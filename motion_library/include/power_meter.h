@@ -8,7 +8,8 @@ namespace power_meter_mode
 {
 inline constexpr uint8_t drive_mode_1 = 1;
 inline constexpr uint8_t drive_mode_2 = 2;
-inline constexpr uint8_t drive_only = 3;       ///< the drive measures, but the block reads nothing and is never `Valid`
+inline constexpr uint8_t drive_only =
+    3; ///< the drive measures, but the block reads nothing and is never `Valid`
 inline constexpr uint8_t without_interval = 8; ///< a period lasts until the trigger, ten minutes at most
 } // namespace power_meter_mode
 
@@ -57,9 +58,10 @@ struct MC_KQ_PowerMeter_typ
     uint8_t PowerMeterLockKey;
     uint8_t CyclicLockKey;
     uint8_t State;
-    uint8_t reserved_147[133];
+    uint8_t TriggerLatch;
+    uint8_t reserved_148[132];
     bool Enable;  ///< in
-    bool Trigger; ///< in: every change goes to the drive, unless there is a `TriggerParID`
+    bool Trigger; ///< in: goes to the drive, unless there is a `TriggerParID`; may be a pulse
     bool Valid;   ///< out
     bool Busy;    ///< out
     bool Error;   ///< out

@@ -22,7 +22,10 @@ const ModuloRecord& master_units(const Call& call) { return object_of(&call.mast
 
 uint8_t Windows::count() const { return static_cast<uint8_t>(std::ranges::find(off, 0.0F) - off.begin()); }
 
-float in_drive_units(const Call& call, float user) { return user * static_cast<float>(master_units(call).units); }
+float in_drive_units(const Call& call, float user)
+{
+    return user * static_cast<float>(master_units(call).units);
+}
 
 bool add_master(Call& call, const BlockWriter& camcon, float period, float offset)
 {

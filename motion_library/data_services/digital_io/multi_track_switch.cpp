@@ -26,7 +26,6 @@ namespace bit = dfx::bit;
 constexpr uint8_t most_windows = std::size(CamSwitchTrack_typ{}.LastOnPosition);
 constexpr uint16_t room_for_window = 8; ///< entries, with what may stand before and behind it
 constexpr uint16_t room_for_setup = 39;
-constexpr uint16_t mask_and_shift = 9; ///< mode of BIT
 constexpr uint32_t whole_byte = 0xFF;
 constexpr uint8_t signal_router = 0;
 constexpr uint8_t target_router = 1;
@@ -50,6 +49,7 @@ public:
 private:
     bool has_target() const { return block.TargetParIDLatch != 0; }
     bool has_output() const { return kept.SlotLatch != 0; }
+    bool holds_slot() const { return shared.holds(block.SwitchSlot, kept.OwnerId); }
     uint8_t routers() const { return 1 + has_target() + has_output(); }
     uint8_t output_router() const { return routers() - 1; }
     uint8_t input(uint8_t router) const { return shared.input(router, block.SwitchSlot); }
@@ -60,7 +60,10 @@ private:
     }
     uint16_t signals() const { return pool_parameter(bit::result_value1_ui1, shared.router(signal_router)); }
     BlockWriter switch_writer(ParameterList& list) const { return {list, shared.camcon(block.SwitchSlot)}; }
-    BlockWriter router_writer(ParameterList& list, uint8_t router) const { return {list, shared.router(router)}; }
+    BlockWriter router_writer(ParameterList& list, uint8_t router) const
+    {
+        return {list, shared.router(router)};
+    }
 
     Windows windows_of(uint8_t track) const
     {
@@ -97,6 +100,7 @@ private:
 
 void free_slot(Block& block)
 {
+    block.LeftRunning = false;
     const DRX40AXIS_typ* axis = std::exchange(block.SlotAxis, nullptr);
     if (axis != nullptr && block.Internal.SlaveLatch != nullptr) // else the library's memory is gone
         SharedSwitches(axis).free_slot(block.SwitchSlot, block.Internal.OwnerId);
@@ -106,7 +110,8 @@ void free_slot(Block& block)
 
 void Switch::latch_options()
 {
-    const float options[] = {block.OnCompensation, block.OffCompensation, block.AdditionalValue, block.Hysteresis};
+    const float options[] = {block.OnCompensation, block.OffCompensation, block.AdditionalValue,
+                             block.Hysteresis};
     std::ranges::copy(options, block.OptionsLatch);
 }
 
@@ -173,7 +178,7 @@ void Switch::add_routes(ParameterList& list)
         add_route_input(list, target_router, 0);
         add_route_switch(list, target_router, block.TargetEnabled);
         list.set(block.TargetParIDLatch, router(bit::result_value1 + input(target_router)));
-        router.set(bit::mode, mask_and_shift);
+        router.set(bit::mode, wiring::mask_and_shift);
     }
     if (has_output()) {
         const BlockWriter router = router_writer(list, output_router());
@@ -184,7 +189,7 @@ void Switch::add_routes(ParameterList& list)
             make_output(list, call.axis(), output_of(call));
         add_route_switch(list, output_router(), block.OutputEnabled);
         route_to_output(list, output_of(call), router(bit::result_value1 + input(output_router())));
-        router.set(bit::mode, mask_and_shift);
+        router.set(bit::mode, wiring::mask_and_shift);
     }
 }
 
@@ -199,7 +204,8 @@ bool Switch::add_setup(ParameterList& list)
     add_options(writer);
     writer.set(camcon::select_parameter_record_one_track, block.StartTrack);
     writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
-    writer.set(camcon::mode, block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on);
+    writer.set(camcon::mode,
+               block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on);
     add_routes(list);
     return true;
 }
@@ -208,7 +214,8 @@ bool Switch::add_setup(ParameterList& list)
 
 Step Switch::start()
 {
-    free_slot(block);
+    if (block.SlotAxis != nullptr && (block.SlotAxis != &call.axis() || !holds_slot()))
+        free_slot(block);
     block.ActualTrack = 0;
     const bool output = block.Slot != 0 && block.OutputNumber != 0;
     if (!begin(call, output ? std::optional(Pin{block.Slot, block.OutputNumber}) : std::nullopt))
@@ -223,12 +230,14 @@ Step Switch::start()
     block.SwitchSent = block.LoadSent = block.OptionsSent = false;
     block.EndTrack = tracks;
     note_progress({});
-    return is_usable(block.StartTrack) ? call.go(channel_setup::sender) : call.fail(error::input_parameter_invalid);
+    return is_usable(block.StartTrack) ? call.go(channel_setup::sender)
+                                       : call.fail(error::input_parameter_invalid);
 }
 
 Step Switch::take_slot()
 {
-    if (const Booking booked = shared.take_slot(kept.OwnerId, routers(), block.SwitchSlot); !booked)
+    const bool has_slot = block.SlotAxis != nullptr;
+    if (const Booking booked = shared.take_slot(kept.OwnerId, routers(), block.SwitchSlot, has_slot); !booked)
         return booked.error != 0 ? call.fail(booked.error) : Step::wait;
     block.SlotAxis = &call.axis();
     return call.go(setting_up);
@@ -242,6 +251,8 @@ Step Switch::set_up()
     if (!list)
         return Step::wait;
     shared.create(list, DriveBlockKind::camcon, camcon::mode, shared.camcon(block.SwitchSlot));
+    if (block.LeftRunning && block.NextTrack == 0 && block.NextWindow == 0)
+        add_stop(switch_writer(list)); // else it would switch by half-written tracks
     const Progress reached = add_tracks(list, {block.NextTrack, block.NextWindow});
     if (reached.track < block.EndTrack || list.room() < room_for_setup) {
         if (send(call, list, waiting_for_download))
@@ -253,10 +264,12 @@ Step Switch::set_up()
     if (!add_setup(list))
         return call.fail(error::input_parameter_invalid);
     kept.Switching = send(call, list, waiting_for_setup);
-    if (kept.Switching)
+    if (kept.Switching) {
         note_progress(reached);
-    else
+        block.LeftRunning = false;
+    } else {
         unlockCyclData(&call.axis(), kept.CyclicLockKey);
+    }
     return Step::wait;
 }
 
@@ -284,8 +297,8 @@ Step Switch::read_state()
 
 void Switch::show_state()
 {
-    const auto track =
-        cyclic_value<uint8_t>(&call.axis(), of_switch(camcon::active_parameter_record_one_track), kept.TrackOffset);
+    const auto track = cyclic_value<uint8_t>(
+        &call.axis(), of_switch(camcon::active_parameter_record_one_track), kept.TrackOffset);
     const auto all_signals = cyclic_value<uint8_t>(&call.axis(), signals(), block.SignalOffset);
     block.ActualTrack = track.value_or(0);
     block.OutputState = block.ReadOutputState && (all_signals.value_or(0) >> input(signal_router) & 1) != 0;
@@ -310,8 +323,8 @@ Step Switch::serve_requests()
     show_state();
     const bool target = has_target() ? block.EnableTargetParID : block.TargetEnabled;
     const bool output = has_output() ? block.EnableOutput : block.OutputEnabled;
-    if (!any(edge::waits(block.LoadRequest), edge::waits(block.SwitchRequest), edge::waits(block.OptionsRequest),
-             target != block.TargetEnabled, output != block.OutputEnabled))
+    if (!any(edge::waits(block.LoadRequest), edge::waits(block.SwitchRequest),
+             edge::waits(block.OptionsRequest), target != block.TargetEnabled, output != block.OutputEnabled))
         return Step::wait;
     if (const uint16_t error = check_requests())
         return call.fail(error);
@@ -394,7 +407,7 @@ Step Switch::step()
 {
     if (kept.State == idle_state)
         return start();
-    if (block.SlotAxis != nullptr && !shared.holds(block.SwitchSlot, kept.OwnerId))
+    if (block.SlotAxis != nullptr && !holds_slot())
         return call.fail_at_once(error::connection_lost); // the drive has restarted between two calls
     if (is_disabled(call))
         return leave(call);
@@ -408,7 +421,8 @@ Step Switch::step()
     case setting_up: return set_up();
     case waiting_for_download: return call.after_list(setting_up, error::input_parameter_invalid);
     case waiting_for_setup: return wait_for_setup();
-    case waiting_for_values: return every_record_served(&call.axis(), kept.CyclicMark) ? call.go(running) : Step::wait;
+    case waiting_for_values:
+        return every_record_served(&call.axis(), kept.CyclicMark) ? call.go(running) : Step::wait;
     case running: return call.ready(check::ready) ? serve_requests() : Step::wait;
     case loading: return go_on_loading();
     case waiting_for_update: return wait_for_update();
@@ -437,19 +451,27 @@ void run(Block& block)
                  block.Error,
                  block.ErrorID,
                  block.Internal};
-    note_track_request(view, block, block.SwitchRequest, block.SwitchTrack, block.TrackSwitched, block.TrackToSwitch);
+    note_track_request(view, block, block.SwitchRequest, block.SwitchTrack, block.TrackSwitched,
+                       block.TrackToSwitch);
     note_track_request(view, block, block.LoadRequest, block.LoadTrack, block.TrackLoaded, block.TrackToLoad);
     note_request(view, block.OptionsRequest, block.UpdateOptions, block.OptionsUpdated);
     run_block(
-        view, rules(fb_id::MC_KQ_DigitalCamSwitch), [&](Call& call, View&) { return Switch(call, block).step(); },
-        block.InOperation, block.TrackSwitched, block.TrackLoaded, block.OptionsUpdated, block.OutputState);
-    if (!block.Busy) {
+        view, rules(fb_id::MC_KQ_DigitalCamSwitch),
+        [&](Call& call, View&) { return Switch(call, block).step(); }, block.InOperation, block.TrackSwitched,
+        block.TrackLoaded, block.OptionsUpdated, block.OutputState);
+    if (block.Busy)
+        return;
+    block.ActualTrack = 0;
+    // A drive that was out of reach still feeds the block's outputs from its CAMCON, which must not get another's windows.
+    block.LeftRunning |= std::exchange(block.Internal.Switching, false);
+    if (!block.LeftRunning || block.Internal.SlaveLatch == nullptr)
         free_slot(block);
-        block.ActualTrack = 0;
-    }
 }
 
 } // namespace
 } // namespace motion_library::cam_switch::multi_track
 
-void MC_KQ_DigitalCamSwitch(MC_KQ_DigitalCamSwitch_typ* block) { motion_library::cam_switch::multi_track::run(*block); }
+void MC_KQ_DigitalCamSwitch(MC_KQ_DigitalCamSwitch_typ* block)
+{
+    motion_library::cam_switch::multi_track::run(*block);
+}

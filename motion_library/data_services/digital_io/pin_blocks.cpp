@@ -55,12 +55,7 @@ Step set_up_pin_word(BlockCall<Block>& call, uint16_t word)
     CyclicReadRequest request = read_request(call);
     request.triggerHeld = call.enabled();
     request.entry[0] = {.parId = word, .size = sizeof(uint16_t), .valueOffset = &call.kept.ValueOffset};
-    switch (CyclicReadInit(request, call.fb_id())) {
-    case SetupResult::done: return call.go(showing_pin);
-    case SetupResult::released: return call.go(idle_state);
-    case SetupResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return set_up_reading(call, request, showing_pin);
 }
 
 template <class Block>

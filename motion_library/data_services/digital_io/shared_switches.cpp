@@ -13,7 +13,8 @@ uint16_t SharedSwitches::book(uint8_t& owner, uint8_t routers, uint8_t slot)
 {
     uint16_t index = 0;
     const auto allocate = [&](uint8_t* for_owner, DriveBlockKind kind, uint8_t count) {
-        return DfxAlloc(for_owner, axis_, fb_id::MC_KQ_DigitalCamSwitch, static_cast<uint16_t>(kind), count, index);
+        return DfxAlloc(for_owner, axis_, fb_id::MC_KQ_DigitalCamSwitch, static_cast<uint16_t>(kind), count,
+                        index);
     };
     // Booking no instance still gives the block its owner id.
     const bool empty = shared_.instanceOfSlot[slot] == 0;
@@ -30,11 +31,12 @@ uint16_t SharedSwitches::book(uint8_t& owner, uint8_t routers, uint8_t slot)
     return 0;
 }
 
-Booking SharedSwitches::take_slot(uint8_t& owner, uint8_t routers, uint8_t& slot)
+Booking SharedSwitches::take_slot(uint8_t& owner, uint8_t routers, uint8_t& slot, bool has_slot)
 {
     if (!lockMcModDfx(axis_))
         return {.booked = false, .error = 0};
-    slot = static_cast<uint8_t>(std::ranges::find(shared_.slotInUse, 0) - shared_.slotInUse);
+    if (!has_slot)
+        slot = static_cast<uint8_t>(std::ranges::find(shared_.slotInUse, 0) - shared_.slotInUse);
     const uint16_t error =
         slot < std::size(shared_.slotInUse) ? book(owner, routers, slot) : error::dfx_not_available;
     if (error == 0)
@@ -49,7 +51,8 @@ void SharedSwitches::free_slot(uint8_t slot, uint8_t owner)
         shared_.slotInUse[slot] = 0;
 }
 
-void SharedSwitches::create(ParameterList& list, DriveBlockKind kind, BlockParameter creator, uint16_t index) const
+void SharedSwitches::create(ParameterList& list, DriveBlockKind kind, BlockParameter creator,
+                            uint16_t index) const
 {
     DfxResource* pool = nullptr;
     SelectDfxResource(axis_, static_cast<uint16_t>(kind), pool);

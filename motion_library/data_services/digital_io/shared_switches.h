@@ -13,10 +13,12 @@ namespace motion_library::cam_switch
 class SharedSwitches
 {
 public:
-    explicit SharedSwitches(const DRX40AXIS_typ* axis) : axis_(axis), shared_(object_of(axis).mcMod->camSwitch) {}
+    explicit SharedSwitches(const DRX40AXIS_typ* axis)
+        : axis_(axis), shared_(object_of(axis).mcMod->camSwitch)
+    {}
 
-    /// Takes the first free slot, and books what is missing of its CAMCON and of `routers` routers.
-    Booking take_slot(uint8_t& owner, uint8_t routers, uint8_t& slot);
+    /// Takes the first free slot unless the block has one, and books what is missing of its CAMCON and of `routers` routers.
+    Booking take_slot(uint8_t& owner, uint8_t routers, uint8_t& slot, bool has_slot);
     /// Returns false after a restart of the drive.
     bool holds(uint8_t slot, uint8_t owner) const { return shared_.slotInUse[slot] == owner; }
     void free_slot(uint8_t slot, uint8_t owner);

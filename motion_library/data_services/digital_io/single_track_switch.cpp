@@ -23,13 +23,15 @@ namespace camcon = dfx::camcon;
 
 constexpr uint8_t most_windows = std::size(CamSwitches_typ{}.LastOnPosition);
 constexpr uint8_t tracks_in_turn = 4;
-constexpr uint16_t first_and_second = 0x0008; ///< mode of LOGIC
 constexpr float ms_per_second = 1000;
 constexpr auto mask_value = dfx::var::variable0_i4;
 constexpr DriveBlockRow gated_switch[] = {
     {DriveBlockKind::camcon}, {DriveBlockKind::logic}, {DriveBlockKind::var}};
 
-Windows windows_of(const CamSwitches_typ& switches) { return {switches.FirstOnPosition, switches.LastOnPosition}; }
+Windows windows_of(const CamSwitches_typ& switches)
+{
+    return {switches.FirstOnPosition, switches.LastOnPosition};
+}
 
 BlockWriter switch_writer(ParameterList& list, const DriveBlocks& blocks)
 {
@@ -54,8 +56,10 @@ Step start(Call& call, Block& block)
 
 void add_options(const Call& call, const BlockWriter& writer, const CamTrackOptions_typ& options)
 {
-    writer.set(camcon::delay_time_to_switch_output_on, static_cast<float>(options.OnCompensation) / ms_per_second);
-    writer.set(camcon::delay_time_to_switch_output_off, static_cast<float>(options.OffCompensation) / ms_per_second);
+    writer.set(camcon::delay_time_to_switch_output_on,
+               static_cast<float>(options.OnCompensation) / ms_per_second);
+    writer.set(camcon::delay_time_to_switch_output_off,
+               static_cast<float>(options.OffCompensation) / ms_per_second);
     writer.set(camcon::hysteresis_window, in_drive_units(call, options.Hysteresis));
 }
 
@@ -78,7 +82,7 @@ void add_gate(const Call& call, const Block& block, const DriveBlocks& blocks, P
     route_to_output(list, output_of(call), blocks(dfx::logic::result_value));
     blocks.set(list, dfx::logic::parid_input1, blocks(camcon::output_value));
     blocks.set(list, dfx::logic::parid_input2, blocks(mask_value));
-    blocks.set(list, dfx::logic::mode, first_and_second);
+    blocks.set(list, dfx::logic::mode, wiring::first_and_second);
     blocks.set(list, mask_value, static_cast<int32_t>(block.EnableMaskLatch));
 }
 
@@ -239,8 +243,8 @@ Step step(Call& call, Block& block)
 
 void run(Block& block)
 {
-    View view = {block.Outputs.Axis, block.Axis,    0, block.Enable, block.Busy,
-                 block.Error,        block.ErrorID, block.Internal};
+    View view = {block.Outputs.Axis, block.Axis,    0, block.Enable, block.Busy, block.Error,
+                 block.ErrorID,      block.Internal};
     note_request(view, block.SwitchesRequest, block.UpdateSwitches, block.SwitchesUpdated);
     note_request(view, block.OptionsRequest, block.UpdateTrackOptions, block.TrackOptionsUpdated);
     run_block(
@@ -251,4 +255,7 @@ void run(Block& block)
 } // namespace
 } // namespace motion_library::cam_switch::single_track
 
-void MC_DigitalCamSwitch(MC_DigitalCamSwitch_typ* block) { motion_library::cam_switch::single_track::run(*block); }
+void MC_DigitalCamSwitch(MC_DigitalCamSwitch_typ* block)
+{
+    motion_library::cam_switch::single_track::run(*block);
+}

@@ -1,5 +1,6 @@
 #include "data_services/power_meter/meter_slots.h"
 
+#include "frame/cyclic_data/setup.h"
 #include "frame/cyclic_data/slots.h"
 #include "frame/cyclic_data/values.h"
 #include "state/library_records.h"
@@ -28,7 +29,10 @@ constexpr int most_long_values = 3; ///< of four bytes, in a record
 constexpr int room_for_figure = 8;  ///< bytes that must be free: its own, and as many for others
 
 size_t figure_of(uint16_t par_id) { return std::ranges::find(figure_ids, par_id) - figure_ids; }
-bool is_of_meter(const CyclicReadSlot& slot) { return slot.parId == counter_id || figure_of(slot.parId) < figure_count; }
+bool is_of_meter(const CyclicReadSlot& slot)
+{
+    return slot.parId == counter_id || figure_of(slot.parId) < figure_count;
+}
 
 struct Records
 {
@@ -38,7 +42,8 @@ struct Records
 
     std::span<CyclicReadSlot> slots(int record) const
     {
-        return {&data.readSlot[record * layout.recordEntries], static_cast<size_t>(data.record[record].entries())};
+        return {&data.readSlot[record * layout.recordEntries],
+                static_cast<size_t>(data.record[record].entries())};
     }
 
     template <class Visit>
@@ -64,28 +69,36 @@ struct Records
                use.bytes + room_for_figure <= data.fromDriveBytes;
     }
 
-    bool place(ParameterList& list, uint8_t record, uint16_t par_id, uint8_t size) const
+    bool place(uint8_t record, uint16_t par_id, uint8_t size) const
     {
         uint16_t value_offset = 0;
         uint8_t entry = 0;
-        if (CycReadPMAlloc(axis, par_id, size, record, value_offset, entry) != 0)
-            return false;
-        list.set(parid::cyclic_from_drive_record_index, record);
-        list.set(parid::cyclic_from_drive_index, entry);
-        list.set(parid::cyclic_from_drive_parid, par_id);
-        return true;
+        return CycReadPMAlloc(axis, par_id, size, record, value_offset, entry) == 0;
     }
 
-    bool place_all(ParameterList& list) const
+    /// Adds the slots that the drive has not confirmed: new ones, and those of a start that lost its drive.
+    void add_unconfirmed(ParameterList& list) const
+    {
+        for (uint8_t record = 0; record < layout.records; ++record) {
+            uint8_t entry = 0;
+            for (const CyclicReadSlot& slot : slots(record)) {
+                if (is_of_meter(slot) && slot.valid == 0)
+                    add_read_entry(list, record, entry, slot.parId);
+                ++entry;
+            }
+        }
+    }
+
+    bool place_all() const
     {
         size_t placed = 0;
         for (uint8_t record = 0; record < layout.records && placed < figure_count; ++record) {
             if (!takes_counter(data.record[record]))
                 continue;
-            if (!place(list, record, counter_id, sizeof(uint16_t)))
+            if (!place(record, counter_id, sizeof(uint16_t)))
                 return false;
             while (placed < figure_count && takes_figure(data.record[record])) {
-                if (!place(list, record, figure_ids[placed++], sizeof(uint32_t)))
+                if (!place(record, figure_ids[placed++], sizeof(uint32_t)))
                     return false;
             }
         }
@@ -128,13 +141,16 @@ bool provide_slots(MC_KQ_PowerMeter_typ& block, ParameterList& list)
     bool any_slot = false;
     records.for_each_meter_slot([&](const CyclicReadSlot&) { any_slot = true; });
     block.SlotsPlaced = !any_slot;
-    return (any_slot || records.place_all(list)) && find_slots(block, records);
+    if ((!any_slot && !records.place_all()) || !find_slots(block, records))
+        return false;
+    records.add_unconfirmed(list);
+    return true;
 }
 
 void confirm_slots(MC_KQ_PowerMeter_typ& block)
 {
-    if (std::exchange(block.SlotsPlaced, false))
-        Records(block.AxisLatch).for_each_meter_slot([](CyclicReadSlot& slot) { slot.valid = 1; });
+    block.SlotsPlaced = false;
+    Records(block.AxisLatch).for_each_meter_slot([](CyclicReadSlot& slot) { slot.valid = 1; });
 }
 
 void take_back_slots(MC_KQ_PowerMeter_typ& block)
@@ -143,7 +159,8 @@ void take_back_slots(MC_KQ_PowerMeter_typ& block)
         return;
     const Records records(block.AxisLatch);
     for (uint8_t record = records.layout.records; record-- > 0;) {
-        for (auto slots = records.slots(record); !slots.empty() && is_of_meter(slots.back()) && slots.back().valid == 0;
+        for (auto slots = records.slots(record);
+             !slots.empty() && is_of_meter(slots.back()) && slots.back().valid == 0;
              slots = records.slots(record))
             CycReadPMDeAlloc(block.AxisLatch, record, slots.back().parId);
     }

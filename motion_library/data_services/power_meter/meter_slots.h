@@ -29,7 +29,8 @@ struct Reading
 
 // The first three need `lockCyclData`.
 
-/// Finds the slots of an earlier meter, or places them and adds their entries. Returns false when that is not possible.
+/// Finds the slots of an earlier meter, or places them, and adds those that the drive has not confirmed.
+/// Returns false when that is not possible.
 bool provide_slots(MC_KQ_PowerMeter_typ& block, ParameterList& list);
 /// The drive has taken the entries.
 void confirm_slots(MC_KQ_PowerMeter_typ& block);

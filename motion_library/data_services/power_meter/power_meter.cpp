@@ -40,7 +40,6 @@ constexpr uint16_t longest_interval = 60'000;
 constexpr uint32_t us_per_ms = 1000;
 constexpr uint32_t longest_period = 600'000'000; ///< µs
 constexpr uint32_t meter_off = 0;
-constexpr uint16_t equal_to = 2; ///< mode of CMP
 constexpr uint8_t trigger_unknown = 0xFF;
 constexpr uint8_t unknown_product = 0;
 
@@ -48,12 +47,18 @@ constexpr auto trigger_value = dfx::var::variable0_i2;
 constexpr DriveBlockRow input_trigger[] = {{DriveBlockKind::var}};
 constexpr DriveBlockRow parameter_trigger[] = {{DriveBlockKind::cmp}};
 
-bool is_one_of(std::span<const uint8_t> values, uint8_t value) { return std::ranges::count(values, value) != 0; }
+bool is_one_of(std::span<const uint8_t> values, uint8_t value)
+{
+    return std::ranges::count(values, value) != 0;
+}
 
 bool has_interval(uint8_t mode) { return (mode & power_meter_mode::without_interval) == 0; }
 uint8_t basic_mode(uint8_t mode) { return mode & ~power_meter_mode::without_interval; }
 bool reads_figures(uint8_t mode) { return basic_mode(mode) <= power_meter_mode::drive_mode_2; }
-uint32_t drive_mode(uint8_t mode) { return basic_mode(mode) - (reads_figures(mode) ? 0 : power_meter_mode::drive_only); }
+uint32_t drive_mode(uint8_t mode)
+{
+    return basic_mode(mode) - (reads_figures(mode) ? 0 : power_meter_mode::drive_only);
+}
 
 /// A channel has one meter at a time. These two return false when the lock is another block's.
 bool lockPowerMeter(const DRX40AXIS_typ* axis, uint8_t& key)
@@ -128,7 +133,7 @@ uint16_t add_trigger(Meter& block, const DriveBlocks& blocks, ParameterList& lis
         return blocks(trigger_value);
     }
     list.set(parid::function_block_create, blocks(dfx::cmp::mode));
-    blocks.set(list, dfx::cmp::mode, block.TriggerEdgeLatch != 0 ? equal_to : wiring::above);
+    blocks.set(list, dfx::cmp::mode, block.TriggerEdgeLatch != 0 ? wiring::equal_to : wiring::above);
     blocks.set(list, dfx::cmp::parid_input, block.TriggerParIDLatch);
     return blocks(dfx::cmp::result_value);
 }
@@ -176,7 +181,8 @@ Step wait_for_configuration(Call& call, Meter& block)
         take_back_slots(block);
         return call.fail(error::input_parameter_invalid);
     }
-    confirm_slots(block);
+    if (reads_figures(block.ModeLatch))
+        confirm_slots(block);
     unlockCyclData(block.AxisLatch, block.CyclicLockKey);
     block.Measuring = true;
     block.CyclicMark = cyclic_mark(block.AxisLatch);
@@ -190,10 +196,14 @@ Step send_trigger(Call& call, Meter& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
-    const bool level = block.Trigger;
+    // The drive sees a rising edge only after a 0.
+    const bool level = edge::waits(block.TriggerLatch) && block.TriggerSent == 0;
     trigger_block(call, block).set(list, trigger_value, level);
-    if (send(call, list, waiting_for_trigger))
-        block.TriggerSent = level;
+    if (!send(call, list, waiting_for_trigger))
+        return Step::wait;
+    block.TriggerSent = level;
+    if (level)
+        edge::take(block.TriggerLatch);
     return Step::wait;
 }
 
@@ -201,13 +211,15 @@ Step send_trigger(Call& call, Meter& block)
 uint64_t time_of_all_records(const McObj& object)
 {
     const CyclicDataArea& data = object.mcMod->cyclic;
-    const uint8_t task_class = object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
+    const uint8_t task_class =
+        object.mcNode->ncModule->cyclic[object.ncObject->channel].from_drive.task_class;
     return uint64_t{cycle_time_of(task_class)} * data.recordsInUse * data.cycleDivider;
 }
 
 Step take_figures(Call& call, Meter& block)
 {
-    if (has_interval(block.ModeLatch) && time_of_all_records(call.object()) >= block.IntervalTimeLatch * us_per_ms) {
+    if (has_interval(block.ModeLatch) &&
+        time_of_all_records(call.object()) >= block.IntervalTimeLatch * us_per_ms) {
         block.Valid = false;
         return call.fail(error::interval_time_too_small);
     }
@@ -218,7 +230,8 @@ Step take_figures(Call& call, Meter& block)
         return Step::wait;
     if (reading->is_new) {
         const bool counts_anew = reading->counter <= 1;
-        block.LostIntervals = counts_anew ? 0 : block.LostIntervals + reading->counter - block.LastCounter - 1;
+        block.LostIntervals =
+            counts_anew ? 0 : block.LostIntervals + reading->counter - block.LastCounter - 1;
         show(block, reading->counter, reading->figures);
         block.Valid = true;
     }
@@ -229,7 +242,8 @@ Step take_figures(Call& call, Meter& block)
 
 Step measure(Call& call, Meter& block)
 {
-    if (block.TriggerParIDLatch == 0 && block.Trigger != block.TriggerSent)
+    const bool fallen = (block.TriggerLatch & edge::level) == 0 && block.TriggerSent != 0;
+    if (block.TriggerParIDLatch == 0 && (fallen || edge::waits(block.TriggerLatch)))
         return send_trigger(call, block);
     return reads_figures(block.ModeLatch) ? take_figures(call, block) : Step::wait;
 }
@@ -280,6 +294,7 @@ Step step(Call& call, Meter& block)
 void clean_up(Meter& block)
 {
     clear_figures(block);
+    block.TriggerLatch = 0;
     uint8_t key = 0;
     if (block.SlotsPlaced && block.AxisLatch != nullptr && lockCyclData(block.AxisLatch, key)) {
         take_back_slots(block);
@@ -292,6 +307,7 @@ void run(Meter& block)
 {
     if (is_idle(block))
         return;
+    edge::note(block.TriggerLatch, block.Trigger);
     run_block(block,
               {.fb_id = fb_id::MC_KQ_PowerMeter,
                .on_disable = OnDisable::own_way,

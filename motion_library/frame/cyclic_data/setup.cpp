@@ -144,13 +144,6 @@ std::optional<SetupResult> check_command(CyclicReadRequest& request, uint16_t fb
     return std::nullopt;
 }
 
-void add_read_entry(ParameterList& list, uint8_t record, uint8_t place, uint16_t par_id)
-{
-    list.set(parid::cyclic_from_drive_record_index, record);
-    list.set(parid::cyclic_from_drive_index, place);
-    list.set(parid::cyclic_from_drive_parid, par_id);
-}
-
 /// Books the entry and adds what the drive does not know yet.
 uint16_t book(const CyclicReadRequest& request, CyclicReadEntry& entry, ParameterList& list)
 {
@@ -313,6 +306,13 @@ SetupResult wait_for_write_list(CyclicWriteRequest& request, uint16_t fb_id)
 }
 
 } // namespace
+
+void add_read_entry(ParameterList& list, uint8_t record, uint8_t place, uint16_t par_id)
+{
+    list.set(parid::cyclic_from_drive_record_index, record);
+    list.set(parid::cyclic_from_drive_index, place);
+    list.set(parid::cyclic_from_drive_parid, par_id);
+}
 
 SetupResult CyclicReadInit(CyclicReadRequest& request, uint16_t fb_id)
 {

@@ -15,6 +15,8 @@ struct DRX40AXIS_typ;
 namespace motion_library
 {
 
+class ParameterList;
+
 enum class SetupResult : uint16_t
 {
     done = 0,
@@ -68,6 +70,9 @@ struct CyclicReadRequest
 };
 
 SetupResult CyclicReadInit(CyclicReadRequest&, uint16_t fb_id);
+
+/// Adds the entries that tell the drive of one read slot.
+void add_read_entry(ParameterList& list, uint8_t record, uint8_t place, uint16_t par_id);
 
 struct CyclicWriteEntry
 {

@@ -27,6 +27,7 @@ struct BusDrive
         : bus(plc.bus("IF1", 1ms)), drive(bus.drive(1))
     {
         drive.type = type;
+        drive.layout.told = drive.channels() == 3; // such a drive does not start without telling its mapping
         axis = &bench::powerlink_axis(plc, "gAxis", bus, 1, {.simulation = "OFF", .attributes = attributes});
         plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
         plc.start();
@@ -68,7 +69,8 @@ struct BusDrive
     }
 
     /// Takes the drive from the network and brings it back; `meanwhile` runs while it is away.
-    void interrupt(bool restart, const std::function<void()>& meanwhile = [] {})
+    void interrupt(
+        bool restart, const std::function<void()>& meanwhile = [] {})
     {
         restart ? drive.power_off() : drive.force_state(platform::powerlink::node_state::absent);
         ASSERT_TRUE(plc.run_until([&] { return axis->network.initialised == 0; }, 5s));

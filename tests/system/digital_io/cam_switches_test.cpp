@@ -18,10 +18,11 @@ struct CamSwitchOnBus : testing::Test, BusDrive
         multi.Tracks[0].LastOnPosition[0] = 20;
     }
 
-    MC_DigitalCamSwitch_typ single{.Switches = {.FirstOnPosition = {10}, .LastOnPosition = {20}, .Period = 360},
-                                   .Outputs = {axis, 2, 3},
-                                   .TrackOptions = {.OnCompensation = 500},
-                                   .EnableMask = 1};
+    MC_DigitalCamSwitch_typ single{
+        .Switches = {.FirstOnPosition = {10}, .LastOnPosition = {20}, .Period = 360},
+        .Outputs = {axis, 2, 3},
+        .TrackOptions = {.OnCompensation = 500},
+        .EnableMask = 1};
     MC_KQ_DigitalCamSwitch_typ multi{.Period = 360, .Slot = 2, .OutputNumber = 3, .EnableOutput = true};
 };
 
@@ -29,14 +30,22 @@ TEST_F(CamSwitchOnBus, OneTrackIsSetUpUpdatedAndStopped)
 {
     enable(single);
     EXPECT_TRUE(single.InOperation);
-    Writes expected = {{777, 0xA207},    {777, 0x8407},    {777, 0x8807}, {6010, 12},      {5794, 0x841F},
-                       {0x840F, 0xA267}, {0x8417, 0x8807}, {0x8407, 8},   {0x8807, 1},     {0xA207, 0},
-                       {0xA20F, 428},    {0xA217, 0},      {0xA21F, 36000}, {0xA227, bits(0.5F)}, {0xA22F, 0},
-                       {0xA23F, 0}};
+    Writes expected = {{777, 0xA207},   {777, 0x8407},        {777, 0x8807},    {6010, 12},
+                       {5794, 0x841F},  {0x840F, 0xA267},     {0x8417, 0x8807}, {0x8407, 8},
+                       {0x8807, 1},     {0xA207, 0},          {0xA20F, 428},    {0xA217, 0},
+                       {0xA21F, 36000}, {0xA227, bits(0.5F)}, {0xA22F, 0},      {0xA23F, 0}};
     for (uint32_t track = 0; track < 5; ++track)
         expected.insert(expected.end(), {{0xA27F, track}, {0xA247, 16}});
-    expected.insert(expected.end(), {{0xA27F, 0}, {0xA24F, 1}, {0xA257, bits(1000)}, {0xA25F, bits(2000)},
-                                     {0xA247, 1}, {0xA287, 0}, {0xA207, 2}, {234, 0}, {235, 0}, {236, 0xA297}});
+    expected.insert(expected.end(), {{0xA27F, 0},
+                                     {0xA24F, 1},
+                                     {0xA257, bits(1000)},
+                                     {0xA25F, bits(2000)},
+                                     {0xA247, 1},
+                                     {0xA287, 0},
+                                     {0xA207, 2},
+                                     {234, 0},
+                                     {235, 0},
+                                     {236, 0xA297}});
     EXPECT_EQ(writes(), expected);
 
     single.EnableMask = 0;
@@ -46,8 +55,14 @@ TEST_F(CamSwitchOnBus, OneTrackIsSetUpUpdatedAndStopped)
 
     single.UpdateSwitches = true;
     run(single);
-    EXPECT_EQ(writes(), (Writes{{0xA28F, 0}, {0xA27F, 2}, {0xA24F, 1}, {0xA257, bits(1000)}, {0xA25F, bits(2000)},
-                                {0xA247, 1}, {0xA287, 2}, {0xA28F, 4}}));
+    EXPECT_EQ(writes(), (Writes{{0xA28F, 0},
+                                {0xA27F, 2},
+                                {0xA24F, 1},
+                                {0xA257, bits(1000)},
+                                {0xA25F, bits(2000)},
+                                {0xA247, 1},
+                                {0xA287, 2},
+                                {0xA28F, 4}}));
     EXPECT_FALSE(single.SwitchesUpdated);
     drive.set<uint8_t>(0xA297, 2);
     single.UpdateTrackOptions = true;
@@ -96,15 +111,40 @@ TEST_F(CamSwitchOnBus, StartsAndLostConnectionsUseNothingUp)
     }
 }
 
+TEST_F(CamSwitchOnBus, AnOutputThatCouldNotBeStoppedNeverFollowsAnotherBlock)
+{
+    MC_KQ_DigitalCamSwitch_typ other = multi;
+    other.OutputNumber = 5;
+    enable(multi);
+    interrupt(false, [&] { run(multi); });
+    enable(multi, false);
+    enable(other);
+    ASSERT_TRUE(other.InOperation);
+    EXPECT_NE(drive.get<uint16_t>(5810), drive.get<uint16_t>(5794)) << "the sources of outputs 5 and 3";
+
+    writes();
+    enable(multi);
+    ASSERT_TRUE(multi.InOperation);
+    EXPECT_EQ(writes().front(), (Writes::value_type{0xA207, 0})) << "stopped before its tracks are written";
+    enable(multi, false);
+    enable(other, false);
+    writes();
+    enable(other);
+    EXPECT_EQ(writes().front().first, 0xA27F) << "the first slot is free again";
+}
+
 struct CamSwitchOnAxis : CoupledAxes
 {
     using Switch = MC_KQ_DigitalCamSwitch_typ;
 
-    CamSwitchOnAxis() : CoupledAxes({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}}) {}
+    CamSwitchOnAxis()
+        : CoupledAxes({.master = MasterOn::other_drive, .master_axis = {.period = 3600, .units = 10}})
+    {}
 
     Switch& add(float on, float off)
     {
-        Switch& block = switches.emplace_back(Switch{.Axis = master, .OutputAxis = slave, .ReadOutputState = true});
+        Switch& block =
+            switches.emplace_back(Switch{.Axis = master, .OutputAxis = slave, .ReadOutputState = true});
         block.Tracks[0].FirstOnPosition[0] = on;
         block.Tracks[0].LastOnPosition[0] = off;
         use(block);
@@ -115,7 +155,8 @@ struct CamSwitchOnAxis : CoupledAxes
     int enable(Switch& block, bool level = true)
     {
         block.Enable = level;
-        EXPECT_TRUE(until([&] { return level ? block.InOperation || block.Error : !block.Busy && !block.Error; }));
+        EXPECT_TRUE(
+            until([&] { return level ? block.InOperation || block.Error : !block.Busy && !block.Error; }));
         return block.ErrorID;
     }
 
@@ -161,6 +202,42 @@ TEST_F(CamSwitchOnAxis, TracksAreLoadedAndChangedWhileItSwitches)
     block.LoadTrack = block.SwitchTrack = true;
     ASSERT_TRUE(until([&] { return block.Error; }));
     EXPECT_EQ(block.ErrorID, 29256);
+}
+
+TEST_F(CamSwitchOnAxis, InputsThatAreNoNumberAreRefused)
+{
+    Switch& block = add(90, 180);
+    for (float* input : {&block.Period, &block.PeriodOffset, &block.Hysteresis, &block.OnCompensation,
+                         block.Tracks[0].FirstOnPosition, block.Tracks[0].LastOnPosition}) {
+        for (const float wrong : {NAN, 1e30F}) {
+            const float right = std::exchange(*input, wrong);
+            EXPECT_EQ(enable(block), 29217) << wrong << " in place of " << right;
+            enable(block, false);
+            *input = right;
+        }
+    }
+    ASSERT_EQ(enable(block), 0);
+    go_to(100);
+    EXPECT_TRUE(block.OutputState);
+}
+
+TEST_F(CamSwitchOnAxis, ALongDownloadAndAShortOneBeginTogether)
+{
+    Switch& large = add(0, 0);
+    Switch& small = add(90, 180);
+    for (CamSwitchTrack_typ& track : large.Tracks) {
+        for (int window = 0; window < 64; ++window) {
+            track.FirstOnPosition[window] = static_cast<float>(5 * window);
+            track.LastOnPosition[window] = static_cast<float>(5 * window + 2);
+        }
+    }
+    large.Enable = true;
+    ASSERT_EQ(enable(small), 0);
+    ASSERT_EQ(enable(large), 0);
+    go_to(103);
+    EXPECT_TRUE(small.OutputState && !large.OutputState);
+    go_to(316);
+    EXPECT_TRUE(!small.OutputState && large.OutputState);
 }
 
 TEST_F(CamSwitchOnAxis, EightBlocksSwitchByTheirOwnWindowsInWhateverSlot)

@@ -22,8 +22,11 @@ TEST(DigitalPins, AnOutputIsWrittenAsItsDriveNeedsIt)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "type " << +row.type << ", output " << +row.number);
         BusDrive machine(row.type);
-        MC_WriteDigitalOutput_typ write{
-            .Axis = machine.axis, .Slot = row.slot, .OutputNumber = row.number, .Execute = true, .Value = row.value};
+        MC_WriteDigitalOutput_typ write{.Axis = machine.axis,
+                                        .Slot = row.slot,
+                                        .OutputNumber = row.number,
+                                        .Execute = true,
+                                        .Value = row.value};
         machine.run(write);
         EXPECT_EQ(write.Done, !row.expected.empty());
         EXPECT_EQ(write.ErrorID, row.expected.empty() ? 29217 : 0);

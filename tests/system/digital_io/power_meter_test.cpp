@@ -16,7 +16,8 @@ TEST_F(PowerMeter, PlacesItsFiguresOnceAndShowsThoseOfOnePeriod)
 {
     enable(meter);
     Writes expected;
-    const std::vector<uint32_t> records[] = {{1143, 1142, 1144, 1145}, {1143, 1146, 1147, 1148}, {1143, 1149}};
+    const std::vector<uint32_t> records[] = {
+        {1143, 1142, 1144, 1145}, {1143, 1146, 1147, 1148}, {1143, 1149}};
     for (uint32_t record = 0; record < 3; ++record) {
         for (uint32_t entry = 0; entry < records[record].size(); ++entry)
             expected.insert(expected.end(), {{234, record}, {235, entry}, {236, records[record][entry]}});
@@ -39,7 +40,8 @@ TEST_F(PowerMeter, PlacesItsFiguresOnceAndShowsThoseOfOnePeriod)
     }
     EXPECT_TRUE(meter.Valid);
     EXPECT_EQ(std::tuple(meter.CycleCounter, meter.CycleTime, meter.LostIntervals), std::tuple(4U, 1000U, 2));
-    EXPECT_EQ(std::tuple(meter.MeanActivePower, meter.MinActivePower, meter.MaxActivePower, meter.MeanReactivePower),
+    EXPECT_EQ(std::tuple(meter.MeanActivePower, meter.MinActivePower, meter.MaxActivePower,
+                         meter.MeanReactivePower),
               std::tuple(-1144, -1145, -1146, -1147));
 
     meter.Trigger = true;
@@ -57,8 +59,9 @@ TEST_F(PowerMeter, AStartThatFailsLeavesNoSlotsBehind)
 {
     MC_KQ_PowerMeter_typ other{.Mode = 13, .TriggerParID = 463};
     enable(other);
-    EXPECT_EQ(writes(),
-              (Writes{{777, 0x9227}, {0x9227, 4}, {0x9207, 463}, {1141, 0x922F}, {1140, 600'000'000}, {1139, 2}}));
+    EXPECT_EQ(
+        writes(),
+        (Writes{{777, 0x9227}, {0x9227, 4}, {0x9207, 463}, {1141, 0x922F}, {1140, 600'000'000}, {1139, 2}}));
     enable(meter);
     EXPECT_EQ(meter.ErrorID, 29302);
     enable(meter, false);
@@ -72,6 +75,29 @@ TEST_F(PowerMeter, AStartThatFailsLeavesNoSlotsBehind)
     enable(meter);
     EXPECT_EQ(meter.ErrorID, 0);
     EXPECT_EQ(writes().size(), 34U);
+}
+
+TEST_F(PowerMeter, EveryPulseOfTheTriggerReachesTheDrive)
+{
+    enable(meter);
+    writes();
+    for (const bool level : {true, false, true, false}) { // the second comes while the first is on its way
+        meter.Trigger = level;
+        plc.in_cycle(1, [&] { plc.call(meter); });
+    }
+    run(meter);
+    EXPECT_EQ(writes(), (Writes{{0x8847, 1}, {0x8847, 0}, {0x8847, 1}, {0x8847, 0}}));
+}
+
+TEST_F(PowerMeter, TakesOverTheSlotsOfAStartThatLostItsDrive)
+{
+    MC_KQ_PowerMeter_typ forgotten{.Axis = axis, .Mode = 1, .IntervalTime = 1000, .Enable = true};
+    plc.in_cycle(2, [&] { plc.call(forgotten); });
+    interrupt(false);
+    drive.set<uint16_t>(1143, 1);
+    enable(meter);
+    EXPECT_EQ(meter.ErrorID, 0);
+    EXPECT_TRUE(meter.Valid);
 }
 
 TEST_F(PowerMeter, RefusesWrongInputsAndEndsAfterARestart)
