@@ -23,8 +23,9 @@ inline uint32_t bits(float value) { return std::bit_cast<uint32_t>(value); }
 
 struct BusDrive
 {
-    explicit BusDrive(uint8_t type = 8, const char* attributes = "")
-        : bus(plc.bus("IF1", 1ms)), drive(bus.drive(1))
+    explicit BusDrive(uint8_t type = 8, const char* attributes = "", bench::Usec cycle = 1ms)
+        : plc({.cycles = {{1, cycle}, {2, 2 * cycle}, {3, 10 * cycle}, {4, 100 * cycle}}}),
+          bus(plc.bus("IF1", cycle)), drive(bus.drive(1))
     {
         drive.type = type;
         drive.layout.told = drive.channels() == 3; // such a drive does not start without telling its mapping

@@ -100,6 +100,20 @@ TEST_F(PowerMeter, TakesOverTheSlotsOfAStartThatLostItsDrive)
     EXPECT_TRUE(meter.Valid);
 }
 
+TEST(PowerMeterOnSlowBus, IsSwitchedOffWhenAPassOverTheRecordsTakesAWholeInterval)
+{
+    BusDrive machine(8, "", 10ms);
+    MC_KQ_PowerMeter_typ meter{.Mode = 1, .IntervalTime = 30};
+    machine.enable(meter);
+    EXPECT_EQ(meter.ErrorID, 29303);
+    EXPECT_EQ(machine.writes().back(), (Writes::value_type{1139, 0}));
+
+    machine.enable(meter, false);
+    meter.IntervalTime = 31;
+    machine.enable(meter);
+    EXPECT_TRUE(meter.Busy);
+}
+
 TEST_F(PowerMeter, RefusesWrongInputsAndEndsAfterARestart)
 {
     for (MC_KQ_PowerMeter_typ wrong : {MC_KQ_PowerMeter_typ{.Mode = 3, .IntervalTime = 100},
