@@ -2,6 +2,7 @@
 
 #include "bus_drive.h"
 
+#include "digital_io.h"
 #include "power_meter.h"
 
 namespace digital_io
@@ -77,16 +78,19 @@ TEST_F(PowerMeter, AStartThatFailsLeavesNoSlotsBehind)
     EXPECT_EQ(writes().size(), 34U);
 }
 
-TEST_F(PowerMeter, EveryPulseOfTheTriggerReachesTheDrive)
+TEST_F(PowerMeter, APulseOfTheTriggerWaitsForAnotherBlocksList)
 {
     enable(meter);
     writes();
-    for (const bool level : {true, false, true, false}) { // the second comes while the first is on its way
-        meter.Trigger = level;
-        plc.in_cycle(1, [&] { plc.call(meter); });
-    }
-    run(meter);
-    EXPECT_EQ(writes(), (Writes{{0x8847, 1}, {0x8847, 0}, {0x8847, 1}, {0x8847, 0}}));
+    MC_WriteDigitalOutput_typ rival{.Axis = axis, .Slot = 2, .OutputNumber = 3, .Execute = true};
+    meter.Trigger = true;
+    plc.in_cycle(2, [&] {
+        plc.call(rival);
+        plc.call(meter);
+    });
+    meter.Trigger = false;
+    run(rival, meter);
+    EXPECT_EQ(writes(), (Writes{{6010, 12}, {5914, 4}, {0x8847, 1}, {0x8847, 0}}));
 }
 
 TEST_F(PowerMeter, TakesOverTheSlotsOfAStartThatLostItsDrive)
