@@ -9,7 +9,8 @@
 #include "automat_data.h"
 
 /// Writes, starts and halts the automat, all in one. `InitAutData` sends every value, but no events while the automat runs. Unless
-/// the slave is coupled, `Enable` resets the signals and the lock.
+/// the slave is coupled, `Enable` resets the signals and the lock. An input that is set when `Enable` rises
+/// counts as an edge, so clear `Start` before enabling the block again.
 struct MC_KQ_AutControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutControl";
@@ -66,7 +67,7 @@ struct MC_KQ_AutControl_typ
 MOTION_BLOCK(MC_KQ_AutControl);
 
 /// Commands an automat whose data the other blocks have written. It shows `CommandAborted` when another block takes the slave that it
-/// has started.
+/// has started. A command that has stayed set since the last `Enable` is not given again.
 struct MC_KQ_AutCommand_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutCommand";

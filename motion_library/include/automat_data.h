@@ -20,6 +20,7 @@ struct CamAutCommon_typ
     int32_t StartPositionDrive;
     float StartInterval; ///< below 1 it counts as 1
     /// Places within the interval; [0] is 0. They must not fall from [1] to [4]: repeat the last one that is in use.
+    /// The drive refuses an interval below the places that it has: write smaller places first, or reset the common part.
     float RelStartPosition[5];
     uint8_t StartState;
     float StartDistance; ///< into the start state's cam; -1 drive unit takes the slave over at its speed

@@ -120,15 +120,24 @@ Step end_halt(BlockCall<Block>& call)
     return call.halts_for_error() || !call.enabled() ? call.halted() : await_fresh_values(call);
 }
 
-/// Another block, a stop or an error of the drive has taken the slave out of the automat.
+/// Another block, a stop or an error of the drive has taken the halt out of the block's hands.
 template <class Block>
 Step lose_halt(BlockCall<Block>& call)
 {
+    if (call.enabled() && call.object().axisState == state_error_stop)
+        return call.fail_at_once(error::drive_error);
     constexpr bool shows_abort = requires { call.block.CommandAborted; };
     return shows_abort && call.enabled() ? call.aborted() : end_halt(call);
 }
 
-/// `enter` adds the entries of the halt.
+/// `Enable` has fallen.
+template <class Block>
+Step shut_down(BlockCall<Block>& call)
+{
+    return call.go(automat_has_axis(call.object()) ? uint8_t{halting} : idle_state);
+}
+
+/// `enter` adds the entries of the halt. From here on `StartToken` is that of the start that is being halted.
 template <class Block, class Enter>
 Step send_halt(BlockCall<Block>& call, Enter enter)
 {
@@ -138,6 +147,7 @@ Step send_halt(BlockCall<Block>& call, Enter enter)
     if (!list || !automat_has_axis(call.object()))
         return Step::wait;
     enter(list);
+    call.block.StartToken = call.object().cmdCounter;
     return call.send(list, ListKind::movement_no_shadows, halt_answer, with_drive_blocks);
 }
 
@@ -149,7 +159,7 @@ Step take_halt_answer(BlockCall<Block>& call, float deceleration)
     const AxisLock lock(&call.axis());
     if (answer == ListAnswer::pending || !lock)
         return Step::wait;
-    if (answer == ListAnswer::error) {
+    if (answer != ListAnswer::done && automat_has_axis(call.object())) {
         if (coupling::stop_slave(call.axis(), deceleration, call.fb_id()) == Step::wait)
             return Step::wait;
         if (!call.halts_for_error())
@@ -166,13 +176,12 @@ Step come_to_rest(BlockCall<Block>& call)
     const AxisLock lock(&call.axis());
     if (!lock)
         return Step::wait;
-    if (!automat_has_axis(slave))
+    if (!automat_has_axis(slave) || slave.cmdCounter != call.block.StartToken)
         return lose_halt(call);
     if (coupling::moves(call.axis()))
         return Step::wait;
     slave.axisState = state_at_rest(call.axis());
-    uint8_t token = slave.cmdCounter;
-    release_command(slave, slave.cmdFbId, token);
+    release_command(slave, slave.cmdFbId, call.block.StartToken);
     return end_halt(call);
 }
 

@@ -52,6 +52,11 @@ void for_each_command(Block& block, Visit visit)
     }
 }
 
+void drop_commands(Block& block)
+{
+    for_each_command(block, [](uint8_t& latch, bool) { edge::take(latch); });
+}
+
 uint8_t waiting_signals(const uint8_t (&latches)[4])
 {
     uint8_t signals = 0;
@@ -189,7 +194,7 @@ Step send_pending_commands(Call& call, Block& block)
     if (shifts)
         note_shift_reset(&call.axis(), *shifts);
     block.LockSent = locks;
-    for_each_command(block, [](uint8_t& latch, bool) { edge::take(latch); });
+    drop_commands(block);
     return step;
 }
 
@@ -197,7 +202,7 @@ Step watch(Call& call, Block& block)
 {
     McObj& slave = call.object();
     if (!call.enabled())
-        return call.go(automat_has_axis(slave) ? uint8_t{halting} : idle_state);
+        return shut_down(call);
     block.Valid = true;
     block.LockDone = std::exchange(block.LockSent, false) || block.LockDone;
     if (block.StartToken != 0 && slave.axisState == state_error_stop)
@@ -264,15 +269,18 @@ Step step(Call& call, Block& block)
 void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
 {
     using namespace motion_library;
-    using automat::for_each_command;
-    if (is_idle(*block))
+    using automat::drop_commands, automat::for_each_command;
+    if (is_idle(*block)) {
+        // An input that rises while the block is idle counts at the next `Enable`; one that has stayed set does not.
+        for_each_command(*block, [](uint8_t& latch, bool input) { latch = input ? latch : 0; });
         return;
+    }
     for_each_command(*block, edge::note);
     block->LockDone = block->LockDone && block->SetLock;
     run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step,
               block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
     if (!block->Valid)
         block->ActualStateIndex = block->ActualCamDataIndex = 0;
-    if (!block->Busy) // no command outlives the block, and the next `Enable` sees the inputs afresh
-        for_each_command(*block, [](uint8_t& latch, bool) { latch = 0; });
+    if (!block->Busy) // no command outlives the block
+        drop_commands(*block);
 }

@@ -264,10 +264,13 @@ Step watch(Call& call, Block& block)
 {
     const bool has_axis = automat_has_axis(call.object());
     if (!call.enabled())
-        return call.go(has_axis ? uint8_t{halting} : idle_state);
+        return shut_down(call);
     block.Valid = true;
-    if (call.object().axisState == state_error_stop && is_active(block))
+    // The error that ends an automat also takes its status back.
+    if (call.object().axisState == state_error_stop && (is_active(block) || block.StartToken != 0))
         return call.fail(error::drive_error);
+    if (!has_axis)
+        block.StartToken = 0;
 
     const int commands = edge::waits(block.StopLatch) + edge::waits(block.InitLatch) +
                          edge::waits(block.StartLatch) + edge::waits(block.RestartLatch);
@@ -325,6 +328,8 @@ void MC_KQ_AutControl(MC_KQ_AutControl_typ* block)
     automat::note_inputs(*block);
     run_block(*block, automat::run_rules<MC_KQ_AutControl_typ>(fb_id::MC_KQ_AutControl), automat::step,
               block->DataInitialized);
+    if (block->State >= automat::halting && (!block->Enable || block->DeferredError != 0))
+        block->Valid = block->DataInitialized = false;
     if (!block->Valid)
         block->ActualStateIndex = block->ActualCamType = 0;
 }

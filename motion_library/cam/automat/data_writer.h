@@ -111,4 +111,15 @@ Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state
     return step;
 }
 
+/// The state that waits for a writer's last list. An automat that it has reset is the block's only now.
+template <class Block>
+Step take_last_answer(BlockCall<Block>& call)
+{
+    const Step step = call.after_list(done_state, error::input_parameter_invalid);
+    if (call.kept.State != done_state)
+        return step;
+    call.object().autParFbId = call.fb_id();
+    return call.done();
+}
+
 } // namespace motion_library::automat

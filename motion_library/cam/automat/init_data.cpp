@@ -111,9 +111,10 @@ Step reset_foreign_data(Call& call)
 
 Step take_reset_answer(Call& call)
 {
-    if (list_answer(&call.axis()) == ListAnswer::done)
+    const Step step = call.after_list(sending, error::input_parameter_invalid);
+    if (call.block.State == sending)
         call.object().autParFbId = call.fb_id();
-    return call.after_list(sending, error::input_parameter_invalid);
+    return step;
 }
 
 void add_common_part(const Block& block, const MasterLink& master, AutomatList& automat, DataWriter& writer)
@@ -232,13 +233,6 @@ Step send_next_list(Call& call, Block& block)
         store(at, block);
         block.DriveLocked = selection.lock_mode != automat_lock::none;
     });
-}
-
-Step take_last_answer(Call& call)
-{
-    if (list_answer(&call.axis()) == ListAnswer::done)
-        call.report(MC_TRC_FB_DONE);
-    return call.after_list(done_state, error::input_parameter_invalid);
 }
 
 /// A drive that stayed locked would take the next data without effect.

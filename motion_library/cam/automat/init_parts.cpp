@@ -194,12 +194,7 @@ Step step(BlockCall<Block>& call, Block& block)
         AutomatList automat(list, call.axis(), Entering::everything);
         return send(call, block, automat);
     }
-    case waiting:
-        if (list_answer(&call.axis()) == ListAnswer::done) {
-            call.object().autParFbId = call.fb_id();
-            call.report(MC_TRC_FB_DONE);
-        }
-        return call.after_list(done_state, error::input_parameter_invalid);
+    case waiting: return take_last_answer(call);
     default:
         if constexpr (requires { block.SendChannel; })
             return link_master(call, block.MasterParIDLatch, sending);

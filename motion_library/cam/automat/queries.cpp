@@ -95,9 +95,7 @@ Step take_inputs(BlockCall<Check>& call, Check& block)
     block.DriveMinSpeed = to_drive_speed(slave, block.CompMinSlaveVelocity);
     block.DriveAcceleration1 = or_limit(block.CompMaxAccel1, least_acceleration, limits.accelPos);
     block.DriveAcceleration2 = or_limit(block.CompMaxAccel2, least_acceleration, limits.accelPos);
-    block.ResultUnits = block.ModeLatch == both_distances
-                            ? 0
-                            : (block.ModeLatch == least_master_distance ? master : slave).reciprocal;
+    block.ResultUnits = (block.ModeLatch == least_master_distance ? master : slave).reciprocal;
 
     const float sum = block.DriveMasterSpeed + block.DriveMaxSpeed + block.DriveMinSpeed +
                       block.DriveAcceleration1 + block.DriveAcceleration2;
@@ -157,7 +155,8 @@ Step take_result(BlockCall<Check>& call, Check& block)
         return call.go(reading);
     if (block.DriveStatus != plan_possible)
         return call.fail(error::compensation_exceeds_limits);
-    block.Distance = block.Result * block.ResultUnits;
+    if (block.ModeLatch != compensation_check::both_distances)
+        block.Distance = block.Result * block.ResultUnits;
     return call.done();
 }
 

@@ -6,6 +6,10 @@
 #include "automat_control.h"
 #include "gears.h"
 
+#include "error_numbers.h"
+
+using namespace std::chrono_literals;
+
 namespace
 {
 
@@ -69,6 +73,11 @@ struct OwnAutomatOverNetwork : OwnAutomat
 struct OwnAutomatOfRotarySlave : OwnAutomat
 {
     OwnAutomatOfRotarySlave() : OwnAutomat({.slave_axis = {.period = 3600, .units = 10}}) {}
+};
+
+struct OwnAutomatOfRotaryMaster : OwnAutomat
+{
+    OwnAutomatOfRotaryMaster() : OwnAutomat({.master_axis = {.period = 3600}}) {}
 };
 
 } // namespace
@@ -188,19 +197,19 @@ TEST_F(OwnAutomat, CommandsThatCannotBeServedAreRefused)
     enable_command();
     command.Start = command.Stop = true;
     ASSERT_TRUE(until([&] { return command.Error; }));
-    EXPECT_EQ(command.ErrorID, 29256);
+    EXPECT_EQ(command.ErrorID, error::multiple_commands_not_possible);
     command.Start = command.Stop = command.Enable = false;
 
     MC_GearIn_typ gear = {
         .Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1, .Execute = true};
     use(gear);
     ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
-    EXPECT_EQ(write_data(), 29255);
+    EXPECT_EQ(write_data(), error::init_axis_coupling_active);
     stop(slave);
 
     command.Enable = command.Start = true;
     ASSERT_TRUE(until([&] { return command.Error; }));
-    EXPECT_EQ(command.ErrorID, 29272) << "the gear has overwritten the data";
+    EXPECT_EQ(command.ErrorID, error::automat_data_not_initialized) << "the gear has overwritten the data";
 }
 
 TEST_F(OwnAutomat, TheDriveTellsWhichCompensationsArePossible)
@@ -220,10 +229,187 @@ TEST_F(OwnAutomat, TheDriveTellsWhichCompensationsArePossible)
     check.CompMasterDistance = least + 2;
     EXPECT_EQ(execute_to_result(plc, check), 0);
     check.CompMasterDistance = least / 2;
-    EXPECT_EQ(execute_to_result(plc, check), 29310);
+    EXPECT_EQ(execute_to_result(plc, check), error::compensation_exceeds_limits);
 
     check.Mode = most_slave_distance;
     check.CompMasterDistance = least + 2;
     ASSERT_EQ(execute_to_result(plc, check), 0);
     EXPECT_NEAR(check.Distance, 5000, 100);
+}
+
+TEST_F(OwnAutomat, AStartThatIsStillSetStartsNothingAtTheNextEnable)
+{
+    ASSERT_EQ(write_data(), 0);
+    enable_command();
+    command.Start = true;
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    const auto disable = [&] {
+        command.Enable = false;
+        ASSERT_TRUE(until([&] { return !command.Busy; }));
+    };
+    disable();
+    command.Enable = true;
+    plc.cycles(100);
+    EXPECT_TRUE(command.Valid);
+    EXPECT_EQ(state_of(slave), plcopen_state::standstill);
+
+    disable();
+    raise(command.Start);
+    command.Enable = true;
+    EXPECT_TRUE(until([&] { return command.AutStatus3; }, 1s)) << "this edge has not been served yet";
+}
+
+TEST_F(OwnAutomat, AStartWithASignalIsHaltedAndStoppedWithItsDeceleration)
+{
+    ASSERT_EQ(write_data(), 0);
+    command.Deceleration = 2000;
+    enable_command();
+    run_at(master, 1000);
+    for (bool* const end : {&command.Halt, &command.Stop, &command.Halt}) {
+        command.SetSignal1 = true;
+        pulse(command.Start);
+        command.SetSignal1 = false;
+        ASSERT_TRUE(until([&] { return slave.speed() > 1999; })) << command.ErrorID;
+        const int32_t from = slave.position();
+        pulse(*end);
+        ASSERT_TRUE(until([&] { return slave.axis->plcopen_state == plcopen_state::standstill; }));
+        EXPECT_EQ(slave.speed(), 0);
+        EXPECT_NEAR(slave.position() - from, 1000, 30);
+        plc.cycles(20);
+        EXPECT_EQ(command.AutStatus1, end == &command.Halt);
+    }
+    EXPECT_FALSE(slave.has_errors()) << slave.first_error();
+}
+
+TEST_F(OwnAutomat, AHaltEndsWhenAnotherBlockStartsTheAutomatAgain)
+{
+    ASSERT_EQ(write_data(), 0);
+    MC_KQ_AutControl_typ control = {.Slave = slave, .Enable = true};
+    use(control);
+    command.Deceleration = 2000;
+    start_by_command();
+    run_at(master, 1000);
+    ASSERT_TRUE(until([&] { return slave.speed() > 1999; }));
+    command.Enable = false;
+    plc.cycles(50);
+    pulse(control.Start);
+    plc.cycles(30);
+    EXPECT_FALSE(command.Busy);
+    EXPECT_TRUE(control.Valid) << control.ErrorID;
+    EXPECT_EQ(state_of(slave), plcopen_state::synchronized_motion);
+}
+
+TEST_F(OwnAutomat, AnErrorOfTheDriveShowsAtTheBlockThatHasStarted)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
+    use(control);
+    const auto start = [&] {
+        control.InitAutData = true;
+        raise(control.Enable);
+        ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+        pulse(control.Start);
+    };
+    data.Common.StartState = 1;
+    data.Common.StartDistance = -1; // needs a compensation
+    start();
+    EXPECT_TRUE(until([&] { return control.Error; }, 1s));
+    EXPECT_EQ(control.ErrorID, error::drive_error);
+
+    control.Enable = false;
+    make_ready(slave);
+    data.Common.StartDistance = 0;
+    data.State[1].MasterFactor = data.State[1].SlaveFactor = 1; // too short for the master's speed
+    start();
+    run_at(master, 5000);
+    EXPECT_EQ(state_of(slave), plcopen_state::error_stop);
+    EXPECT_EQ(control.ErrorID, error::drive_error);
+}
+
+TEST_F(OwnAutomat, ControlIsNotValidWhileItHaltsAfterEnableHasFallen)
+{
+    MC_KQ_AutControl_typ control = {
+        .Slave = slave, .Deceleration = 2000, .AutData = &data, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    pulse(control.Start);
+    run_at(master, 1000);
+    ASSERT_TRUE(until([&] { return slave.speed() > 1999; }));
+    control.Enable = false;
+    plc.cycles(50);
+    EXPECT_TRUE(control.Busy);
+    EXPECT_FALSE(control.Valid || control.DataInitialized);
+    ASSERT_TRUE(until([&] { return !control.Busy; }));
+    EXPECT_EQ(slave.speed(), 0);
+}
+
+TEST_F(OwnAutomat, NewFactorsTakeEffectTogetherWhileItRuns)
+{
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 600);
+    data.State[1].MasterFactor = 500;
+    data.State[1].SlaveFactor = 250;
+    ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                            .StateSelect = automat_select::all,
+                                            .EventSelect = automat_select::all,
+                                            .LockMode = automat_lock::until_next_state,
+                                            .Force = 1,
+                                            .AutData = &data}),
+              0);
+    move_to(master, 2100);
+    EXPECT_EQ(slave.position(), 2000 + 500);
+}
+
+TEST_F(OwnAutomat, IsWrittenWhileTheSlaveMovesAndStartedFromThatMovement)
+{
+    run_at(slave, 1000);
+    ASSERT_EQ(write_data(), 0);
+    plc.cycles(20);
+    EXPECT_NEAR(slave.speed(), 1000, 1);
+    enable_command();
+    pulse(command.Stop);
+    plc.cycles(30);
+    EXPECT_NEAR(slave.speed(), 1000, 1);
+    EXPECT_EQ(state_of(slave), plcopen_state::continuous_motion);
+    pulse(command.Start);
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    EXPECT_TRUE(until([&] { return slave.run.CommandAborted; }, 20ms));
+}
+
+TEST_F(OwnAutomat, AVirtualSlaveIsStartedAndStoppedAgainAndAgain)
+{
+    MachineAxis& leader = slave;
+    MachineAxis& follower = master;
+    data = two_gears(leader);
+    data.Common.StartState = 1;
+    ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = follower,
+                                            .StateSelect = automat_select::all,
+                                            .EventSelect = automat_select::all,
+                                            .AutData = &data}),
+              0);
+    command.Slave = follower;
+    enable_command();
+    run_at(leader, 100);
+    for (int round = 0; round < 300; ++round) {
+        pulse(command.Start);
+        ASSERT_TRUE(until([&] { return command.AutStatus3 && follower.speed() > 199; })) << round;
+        pulse(command.Stop);
+        ASSERT_TRUE(until([&] { return follower.axis->plcopen_state == plcopen_state::standstill; }))
+            << round;
+        ASSERT_EQ(follower.speed(), 0);
+    }
+    EXPECT_TRUE(command.Valid) << command.ErrorID;
+}
+
+TEST_F(OwnAutomatOfRotaryMaster, ALateStartWaitsForTheStartPositionOfThePresentPeriod)
+{
+    ASSERT_EQ(write_data(), 0);
+    move_to(master, 2000);
+    move_to(master, 500);
+    ASSERT_EQ(master.position(), 3600 + 500);
+    start_by_command();
+    move_to(master, 3000);
+    EXPECT_EQ(slave.position(), 0);
+    move_to(master, 600);
+    EXPECT_EQ(slave.position(), 1000);
 }
