@@ -7,7 +7,7 @@
 namespace drive_emulation
 {
 
-/// True when the first segment could not be allocated.
+/// Returns true when the first segment could not be allocated.
 bool init_drx_malloc(uint32_t size);
 void* drx_malloc(uint32_t size);
 void drx_free(void* block);

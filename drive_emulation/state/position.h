@@ -86,7 +86,7 @@ inline axis_position operator-(const axis_position& a, const axis_position& b)
     return {a.units - b.units, a.fraction - b.fraction};
 }
 
-/// For differences within a cycle: whole units are compared modulo 2^32.
+/// Returns a difference within a cycle: whole units are compared modulo 2^32.
 inline float distance(const axis_position& from, const axis_position& to)
 {
     return static_cast<float>(to.units - from.units) + (to.fraction - from.fraction);

@@ -8,10 +8,10 @@
 namespace motion_library
 {
 
-/// Is `axis` an axis that the library can use? One that the block has latched before is, without further checks.
+/// Returns whether the library can use `axis`. One that the block has latched before is, without further checks.
 bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error);
 
-/// Can values go from one axis to the other over the network?
+/// Returns whether values can go from one axis to the other over the network.
 bool axesLinkable(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
 /// Returns whether two axes are the real and the virtual axis of one drive channel, or the same axis.
@@ -19,7 +19,7 @@ bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
 inline constexpr uint16_t init_not_yet = 0;
 inline constexpr uint16_t init_finished = 1;
-/// Has the axis got its parameters? One of the two above or an error.
+/// Returns whether the axis has got its parameters: one of the two above, or an error.
 uint16_t initDone(const DRX40AXIS_typ* axis);
 
 /// Which conditions `CheckFunctSingle` tests, in this order.
@@ -63,7 +63,7 @@ struct CheckFunctRequest
     uint8_t channelIndex; ///< send channel
 };
 
-/// False: not yet. True: `errorId` is 0 or the first condition that fails.
+/// Returns false for "not yet". Otherwise `errorId` is 0 or the first condition that fails.
 bool CheckFunctSingle(CheckFunctRequest&);
 
 struct CheckFunctMultiRequest

@@ -95,7 +95,7 @@ namespace edge
 inline constexpr uint8_t level = 1;
 inline constexpr uint8_t waiting = 2;
 
-/// To be called in every call of the block.
+/// Notes the level of an input; a block does so in each of its calls.
 inline void note(uint8_t& latch, bool input)
 {
     if (!input)

@@ -56,7 +56,7 @@ void for_each_held_key(Block& block, [[maybe_unused]] const DRX40AXIS_typ* axis,
 #undef VISIT
 }
 
-/// For a block whose locks are gone with the library's memory.
+/// Clears the keys of a block whose locks are gone with the library's memory.
 template <class Block>
 void forget_keys(Block& block)
 {

@@ -25,9 +25,9 @@ namespace motion_library
 
 struct McObj;
 
-/// 0 accepted, 1 busy: try again in the next call, else an error. The result of the command comes later.
+/// Starts an NC action. Returns 0, 1 for "try again in the next call", or an error. The result of the command comes later.
 uint16_t McNcaction(const DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t fb_id);
-/// The same for any object of the manager: the network, a trace.
+/// Starts an NC action on any object of the manager: the network, a trace.
 uint16_t McNcaction(const nc_user_head& structure, uint16_t subject, uint16_t action, uint16_t fb_id);
 
 /// Adds an entry to the axis's list, unless the drive has the value already (`shadow`). `type` is the value's width.
@@ -108,7 +108,7 @@ public:
         enterNewParamValueToParListForce(axis_, count_, &value, nullptr, sizeof(Value), par_id, 1);
     }
 
-    /// Only when the drive has another value.
+    /// Adds the entry only when the drive has another value.
     template <class Value>
     void set_changed(uint16_t par_id, const std::type_identity_t<Value>& value, Value& shadow)
     {

@@ -10,7 +10,7 @@
 namespace motion_library
 {
 
-/// False when the value has no whole number of 32 bits; `out` is then unchanged.
+/// Returns false when the value has no whole number of 32 bits; `out` is then unchanged.
 inline bool to_dint(float value, int32_t& out)
 {
     constexpr float limit = 2147483648.0F;
@@ -26,7 +26,7 @@ inline bool to_drive_position(const ModuloRecord& axis, float user, int32_t& dri
     return to_dint((user + half) * static_cast<float>(axis.units), drive);
 }
 
-/// For what is not meant to be negative: the half unit is added whatever the sign.
+/// Converts what is not meant to be negative: the half unit is added whatever the sign.
 inline bool to_drive_distance(const ModuloRecord& axis, float user, int32_t& drive)
 {
     return to_dint((user + axis.halfReciprocal) * static_cast<float>(axis.units), drive);

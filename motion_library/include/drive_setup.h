@@ -17,7 +17,7 @@ namespace setup_command
 inline constexpr uint16_t start = ncSTART;
 inline constexpr uint16_t stop = ncSTOP;
 inline constexpr uint16_t save = ncSAVE; ///< writes the results into the data object that the parameters name
-/// Of `MC_KQ_SetupController` only: ends a function that runs with the controller on.
+/// Only `MC_KQ_SetupController` takes this one: it ends a function that runs with the controller on.
 inline constexpr uint16_t stop_controller_function = ncCONTROLLER_SETUP_STOP;
 } // namespace setup_command
 

@@ -8,11 +8,11 @@
 namespace deviation_mode
 {
 // These take the tables of both directions, or `Backlash`. They differ in how the drive changes from flank to flank.
-/// With `MaxFlangeChangeSpeed`.
+/// This mode uses `MaxFlangeChangeSpeed`.
 inline constexpr uint16_t backlash_by_speed = 1;
-/// With `CompensationTime`, `NoiseLimit` and `BacklashInertia`.
+/// This mode uses `CompensationTime`, `NoiseLimit` and `BacklashInertia`.
 inline constexpr uint16_t backlash_by_inertia = 2;
-/// With `MaxFlangeChangeSpeed`, `CompensationTime` and `NoiseLimit`.
+/// This mode uses `MaxFlangeChangeSpeed`, `CompensationTime` and `NoiseLimit`.
 inline constexpr uint16_t backlash_by_speed_and_time = 5;
 // These take one table for both directions.
 inline constexpr uint16_t pitch_error = 3;

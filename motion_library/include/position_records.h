@@ -8,7 +8,7 @@
 
 #include "motion_block.h"
 
-/// Of an axis. Only the library writes it; the values are in drive units.
+/// The permanent position of an axis. Only the library writes it; the values are in drive units.
 struct EndlessPosition_typ
 {
     struct Data
@@ -27,7 +27,7 @@ struct EndlessPosition_typ
 };
 static_assert(sizeof(EndlessPosition_typ) == 40);
 
-/// Of a further encoder of a drive.
+/// The permanent position of a further encoder of a drive.
 struct EndlessPosDrxEnc_typ
 {
     struct Data

@@ -14,7 +14,7 @@
 namespace shift_mode
 {
 inline constexpr uint16_t in_time = 1;
-/// As `in_time` when the master has its maximum speed, else slower.
+/// The shift runs as with `in_time` when the master has its maximum speed, else slower.
 inline constexpr uint16_t with_master = 2;
 inline constexpr uint16_t over_master_distance = 3;
 inline constexpr uint16_t at_velocity = 4; ///< for as long as `VelocityShift` is set

@@ -3,6 +3,7 @@
 
 #include "frame/cyclic_data/packing.h"
 #include "module/begin_hook/begin_hook.h"
+#include "single_axis/homing/homing_modes.h"
 #include "state/library_records.h"
 #include "state/library_state.h"
 
@@ -277,7 +278,7 @@ uint16_t bind_axis(McObj& object, McNode& node, McMod& channel, nc_object* nc)
               object.errorTextModule);
     nc->axis_record->state_word = &object.axisState;
     object.endless.homingModeDefault = axis.homing.mode;
-    object.endless.homingFlagDefault = axis.homing.mode_flag[3];
+    object.endless.homingFlagDefault = axis.homing.mode_flag[reference_pulse_flag];
     return 0;
 }
 

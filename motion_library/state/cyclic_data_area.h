@@ -32,6 +32,8 @@ inline constexpr int most_read_slots = 192;
 inline constexpr int most_write_slots = 10;
 inline constexpr int most_write_bytes = 30;
 inline constexpr int value_area_bytes = 640;
+/// A prime: a block whose task class lasts a multiple of it would see the same mark in every call.
+inline constexpr int cyclic_marks = 251;
 
 /// A parameter that the drive sends.
 struct CyclicReadSlot
@@ -101,7 +103,8 @@ struct CyclicDataArea
     uint8_t nextRecord;
     uint8_t lastSent; ///< sequence numbers
     uint8_t lastAnswered;
-    uint8_t confirmationMark; ///< `lastSent` when the drive had taken the newest slots
+    uint8_t sentMark;         ///< counts like `lastSent`, but comes round after `cyclic_marks`
+    uint8_t confirmationMark; ///< `sentMark` when the drive had taken the newest slots
     uint8_t lastRecord;
     uint8_t cycleDivider; ///< packing runs in every n-th call
     uint8_t dividerCountdown;

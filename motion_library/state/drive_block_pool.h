@@ -49,7 +49,7 @@ inline constexpr uint16_t not_booked = 0xFFFF;
 uint16_t SelectDfxResource(const DRX40AXIS_typ* axis, uint16_t kind, DfxResource*& record);
 
 /// Books `count` instances; `index` is the lowest. `owner` = 0 draws a new owner id; without `owner` block and axis
-/// alone tell whose the instances are. Answers 0 or an error.
+/// alone tell whose the instances are. Returns 0 or an error.
 uint16_t DfxAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
                   uint16_t& index);
 uint16_t DfxFind(const uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,

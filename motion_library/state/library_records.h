@@ -111,7 +111,7 @@ struct __attribute__((packed)) StartValue
 };
 static_assert(sizeof(StartValue) == 5);
 
-/// More of them. They are unknown after a drive restart: all bytes 0xFF.
+/// The shadows of what a movement starts with. They are unknown after a drive restart: all bytes 0xFF.
 struct StartShadows
 {
     uint8_t periodDirection;
@@ -387,7 +387,7 @@ inline uint16_t state_without_power(const DRX40AXIS_typ& axis)
     return is_real(axis) ? state_disabled : state_standstill;
 }
 
-/// Of an axis without a movement and without an error.
+/// Returns the state of an axis that has neither a movement nor an error.
 inline uint16_t state_at_rest(const DRX40AXIS_typ& axis)
 {
     return axis.controller.on == 0 ? state_without_power(axis) : uint16_t{state_standstill};

@@ -36,7 +36,7 @@ inline bool try_lock(uint8_t& count)
     return std::atomic_ref(count).compare_exchange_strong(free, 1);
 }
 
-/// False when the lock was free already: the begin hook frees the locks of an axis that starts again.
+/// Returns false when the lock was free already: the begin hook frees the locks of an axis that starts again.
 inline bool unlock(uint8_t& count)
 {
     uint8_t taken = 1;
@@ -61,7 +61,7 @@ inline void await_answer(KeyedLock& lock, const uint8_t& done, const uint8_t& er
     lock.awaited = {.sign = {&done, &error, &error}};
 }
 
-/// The same for an answer that is a number other than 0.
+/// Notes an accepted request whose answer is a number other than 0.
 inline void await_answer(KeyedLock& lock, const uint16_t& answer)
 {
     const auto* bytes = reinterpret_cast<const uint8_t*>(&answer);
@@ -78,7 +78,7 @@ inline bool request_is_open(const KeyedLock& lock)
     return answer_is_awaited(lock) && (*sign[0] | *sign[1] | *sign[2]) == 0;
 }
 
-/// For the frame, before a state runs and after it has been left: the block has then dealt with the answer.
+/// The frame calls the first before a state runs, the second when it has been left: the block has then dealt with the answer.
 inline void look_for_answer(KeyedLock& lock, uint8_t key)
 {
     if (holds(lock, key))
@@ -115,7 +115,7 @@ bool unlockTrcObj(KeyedLock& lock, uint8_t& key);
 bool lockMcObjMsgRecord(uint8_t& key);
 bool unlockMcObjMsgRecord(uint8_t& key);
 
-/// One of the two shift channels: phase for `MC_Phasing` and `MC_KQ_Phasing`, offset for all others.
+/// Returns one of the two shift channels: phase for `MC_Phasing` and `MC_KQ_Phasing`, offset for all others.
 ShiftChannel& shift_channel(const DRX40AXIS_typ* axis, uint16_t fb_id);
 void unlock(ShiftChannel&, uint8_t& key);
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);

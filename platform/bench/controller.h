@@ -101,11 +101,11 @@ public:
     void cycles(int count, int task_class = 1);
     /// The condition is asked after every cycle of class 1. False = the limit has passed.
     bool run_until(const std::function<bool()>& condition, Usec limit);
-    /// In real time, `factor` times as fast, while `go_on` answers true after every cycle of class 1.
+    /// In real time, `factor` times as fast, while `go_on` returns true after every cycle of class 1.
     void run_paced(double factor, const std::function<bool()>& go_on);
 
     // User programs and function blocks.
-    /// Once in each cycle; `early` = before the programs of modules, where a test plays the I/O. Answers the program's id.
+    /// Once in each cycle; `early` = before the programs of modules, where a test plays the I/O. Returns the program's id.
     int program(int task_class, std::function<void()> body, bool early = false);
     void end_program(int id);
     /// Once, in the next cycle; returns afterwards. An exception comes out here.
@@ -151,7 +151,7 @@ public:
     template <class T = void>
     T* nc(uint16_t kind, uint16_t node, uint16_t type, uint16_t channel, uint16_t expected = 0);
 
-    /// Sends a request of the web diagnostics, waits for its end and answers the XML text, that of the error if it failed.
+    /// Sends a request of the web diagnostics, waits for its end and returns the XML text, that of the error if it failed.
     std::string web(uint32_t action, uint32_t ident = 0, const std::string& request_xml = "");
 
     /// The test expects a complaint that contains this text.

@@ -51,7 +51,7 @@ public:
         virtual void linkParent(XpIfl::Pointer<LogEvent>& parent) = 0; ///< the event that caused this one
         virtual long eventId() = 0;
         virtual const char* enteredBy() = 0; ///< never NULL
-        /// Answers the characters without the NUL, which is always written; negative = there is no text.
+        /// Returns the characters without the NUL, which is always written; negative = there is no text.
         virtual long getText(char* buffer, unsigned long size, const char* language) = 0;
         virtual unsigned long recordId() = 0; ///< in the log, 0 = not written yet
         virtual XpIfl::Pointer<LogEvent> parent() = 0;

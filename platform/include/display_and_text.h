@@ -62,7 +62,7 @@ public:
 /// Gives the values for the places in a text; only passed on here.
 class ITextArgumentProvider;
 
-/// Each call answers 0 after it has called the observer, else there is no text.
+/// Each call returns 0 after it has called the observer, else there is no text.
 class ITextService : public IService
 {
 public:

@@ -28,7 +28,7 @@ Status RtkSleepTaskUsec(uint32_t usec);
 
 Status RtkCreateFifo(const char* name, uint32_t bytes, uint32_t zero, uint32_t* id);
 Status RtkDeleteFifo(uint32_t id);
-/// Never waits: a message that does not fit whole is refused.
+/// Writes a message and never waits: one that does not fit whole is refused.
 Status RtkWriteFifo(uint32_t id, const void* message, uint32_t size, uint32_t zero);
 Status RtkReadFifo(uint32_t id, void* message, uint32_t size, int32_t timeout);
 

@@ -14,7 +14,7 @@ inline constexpr uint32_t memory_zeroed =
 
 extern "C" {
 
-/// Answers 0 or 7005. Flags other than `platform::memory_zeroed` are ignored.
+/// Returns 0 or 7005. Flags other than `platform::memory_zeroed` are ignored.
 Status RtkAllocateMemory(uint32_t size, uint32_t flags, void** out);
 /// `size` 0 = the caller doesn't know it any more, no comparison.
 Status RtkFreeMemory(void* address, uint32_t size);

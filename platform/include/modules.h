@@ -12,7 +12,7 @@ extern "C" {
 uint32_t moGetFirst(void);
 uint32_t moGetNext(uint32_t handle);
 
-/// Answers 0 also when there is no such module: `*handle` is 0 then.
+/// Returns 0 also when there is no such module: `*handle` is 0 then.
 Status moFindByName(const char* name, uint32_t one, uint32_t zero, uint32_t* handle);
 
 /// A module in use is attached; each attach needs its detach.
@@ -29,7 +29,7 @@ uint8_t moGetMemType(uint32_t handle); ///< 65 = user memory
 uint32_t moHandleToDataObjId(uint32_t handle);
 /// Place of a byte of a section, counted from the start of the module.
 uint32_t moOffset(uint32_t handle, uint32_t section, uint32_t offset, uint32_t zero);
-/// Copies bytes from the module's start on. Answers the number copied, fewer at the end; -1 = error.
+/// Copies bytes from the module's start on. Returns the number copied, fewer at the end; -1 = error.
 int32_t moReadS(uint32_t handle, void* to, uint32_t offset, uint32_t count);
 
 /// These take the address of an installed module, of a program's inner object or of an image not installed yet.

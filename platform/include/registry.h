@@ -55,7 +55,7 @@ public:
     virtual long bindService(const char* name, unsigned long classification, IServiceRef& reference) = 0;
     virtual void slot18(unsigned long) = 0;
     virtual void addServiceRef(IServiceRef& reference) = 0;
-    /// Also for a reference that was never added.
+    /// Removes a reference, also one that was never added.
     virtual void removeServiceRef(IServiceRef& reference) = 0;
     virtual void reserved21() {}
     /// Guards the links to components; one value for the whole run.

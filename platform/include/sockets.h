@@ -35,7 +35,7 @@ int hxaccept(int fd, void* address, int* size);
 int hxrecv(int fd, void* buffer, int size, int flags);
 int hxsend(int fd, const void* data, int size, int flags);
 int hxclose(int fd);
-/// Of the calling task's last failure.
+/// Returns the number of the calling task's last failure.
 int hxerrnoGet(void);
 
 /// The IP address of a network interface ("IF3") as text; 0 = found.

@@ -11,7 +11,7 @@ Status SystemGotSearch(const char* name, void** slot, uint32_t* info);
 /// Finds a kernel function ("_moFindByName"); NULL = missing.
 void* sysSymFindByName(const char* name);
 
-/// True on a controller that only simulates its hardware.
+/// Returns true on a controller that only simulates its hardware.
 bool targetIsHxSim(void);
 
 } // extern "C"

@@ -11,12 +11,12 @@ Status GetTaskclassCycleTime(uint32_t taskClass, uint32_t* usec);
 Status GetTaskclassMaxCycleTime(uint32_t taskClass, uint32_t* usec);
 
 /// Sets the bits `mask` of the kernel task `task` in every cycle. `priority` receives the priority that lets the task
-/// run as soon as its event is set. Answers the subscription, 0 = failed.
+/// run as soon as its event is set. Returns the subscription, 0 = failed.
 uint32_t SubscribeTaskclassHxEvent(uint32_t taskClass, uint32_t one, uint32_t task, uint32_t mask,
                                    uint32_t* priority);
 Status UnsubscribeHxEvent(uint32_t subscription);
 
-/// True while a cycle is in progress on the calling task.
+/// Returns true while a cycle is in progress on the calling task.
 bool TcIsCyclicContext(uint32_t zero);
 
 // Found by name: "_TcGetCurrentProgramId" and so on.

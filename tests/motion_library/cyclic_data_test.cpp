@@ -208,13 +208,28 @@ TEST_F(CyclicDataTest, SlotsCountAfterOneRoundOfAllRecords)
     request.entry[0] = {.parId = 104, .size = 4};
     manager.library_object(axis).parArray.header.done = 1;
     data.lastSent = 255;
+    data.sentMark = cyclic_marks - 1;
     EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::busy);
+    data.lastSent = data.sentMark = 2;
     for (const uint8_t answered : {255, 0}) {
         data.lastAnswered = answered;
         EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::busy);
     }
     data.lastAnswered = 1;
     EXPECT_EQ(CyclicReadInit(request, fb_id::MC_KQ_CyclicRead), SetupResult::done);
+}
+
+TEST_F(CyclicDataTest, ABlockThatIsCalledEvery256CyclesGetsItsValue)
+{
+    uint32_t value = 0;
+    MC_KQ_CyclicRead_typ read = {
+        .Axis = &axis, .ParID = 111, .DataAddress = &value, .DataType = any_data_type, .Enable = true};
+    for (int call = 0; call < 10 && !read.Valid; ++call) {
+        MC_KQ_CyclicRead(&read);
+        for (int cycle = 0; cycle < 256; ++cycle)
+            manager.cycle();
+    }
+    EXPECT_TRUE(read.Valid) << read.ErrorID;
 }
 
 TEST_F(CyclicDataTest, ReadsAParameterInEveryRecord)

@@ -12,7 +12,7 @@ class ITextArgumentProvider;
 namespace vorta::View
 {
 
-/// Takes one value, built from the outside in; every call answers the same object:
+/// Takes one value, built from the outside in; every call returns the same object:
 ///
 ///     out.node().key("speed").value(speed).key("limits").array().value(0).value(5000).endArray().endNode();
 class IDataSet

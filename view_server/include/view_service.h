@@ -56,7 +56,7 @@ public:
     virtual Log::Result call(Parameters parameters, ISession& session, IDataSet& out) = 0;
 };
 
-/// For values that take time: `started`, then the value, then `completed`.
+/// A getter for values that take time: `started`, then the value, then `completed`.
 class IGetMethodAsync
 {
 public:

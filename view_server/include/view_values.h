@@ -43,7 +43,7 @@ struct Value
     Value(const char* value) : Value(llvm::StringRef(value)) {}
     Value(const std::string& value) : Value(llvm::StringRef(value)) {}
 
-    /// For a value of kind `text`.
+    /// Returns the characters of a value of kind `text`.
     llvm::StringRef asText() const { return {text.data, text.length}; }
 
     union

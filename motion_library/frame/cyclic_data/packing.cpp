@@ -65,6 +65,7 @@ void pack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
     data.ringWrite = after(data.ringWrite);
     data.ring[data.ringWrite] = {.sequence = frame[0], .record = data.nextRecord};
     data.lastSent = frame[0];
+    data.sentMark = data.sentMark + 1 < cyclic_marks ? data.sentMark + 1 : 0;
 }
 
 void take_monitor_values(McObj& object, const uint8_t* monitor)

@@ -1,7 +1,7 @@
 /// Books places in the cyclic data of a drive channel. A slot that the drive has confirmed (valid) stays for good and is
 /// shared by all blocks that ask for the same parameter.
 ///
-/// Blocks hold `lockCyclData` around all of these. Answers are 0 or an error.
+/// Blocks hold `lockCyclData` around all of these. They return 0 or an error.
 #pragma once
 
 #include <cstdint>

@@ -66,16 +66,14 @@ const void* value_of(const DRX40AXIS_typ* axis, const CyclicReadSlot& slot)
     return &object_of(axis).mcMod->cyclic.values[slot.valueOffset];
 }
 
-uint8_t cyclic_mark(const DRX40AXIS_typ* axis) { return object_of(axis).mcMod->cyclic.lastSent; }
+uint8_t cyclic_mark(const DRX40AXIS_typ* axis) { return object_of(axis).mcMod->cyclic.sentMark; }
 
 bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark)
 {
-    // The answers lag by no more than the ring holds. Whatever seems further back is far ahead: a block in a slow task
-    // class sees only few of the cycles.
     const CyclicDataArea& data = object_of(axis).mcMod->cyclic;
-    const int longest_lag = static_cast<int>(std::size(data.ring));
-    const auto since = static_cast<int8_t>(data.lastAnswered - mark);
-    return since >= data.recordsInUse || since < -longest_lag;
+    const int sent = (data.sentMark - mark + cyclic_marks) % cyclic_marks;
+    const auto unanswered = static_cast<uint8_t>(data.lastSent - data.lastAnswered);
+    return sent - unanswered >= data.recordsInUse;
 }
 
 } // namespace motion_library

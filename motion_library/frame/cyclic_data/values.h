@@ -47,7 +47,7 @@ std::optional<Value> cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, ui
 /// Returns a mark of this moment for `every_record_served`. A block takes it when its list is done.
 uint8_t cyclic_mark(const DRX40AXIS_typ* axis);
 /// Returns whether the drive has sent every record since the mark was taken: no cyclic value is older than the mark.
-/// The marks come round after 256 cycles, so a block goes on to its next state at the first yes.
+/// The marks come round after `cyclic_marks` cycles, so a block goes on to its next state at the first yes.
 bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark);
 
 } // namespace motion_library

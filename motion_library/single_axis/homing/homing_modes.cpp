@@ -17,7 +17,7 @@ constexpr struct
 {
     uint8_t mode; ///< `HomingMode`
     uint8_t drive_mode;
-    uint8_t flag;
+    uint8_t flag; ///< for `reference_pulse_flag`
 } homing_methods[] = {
     {home_mode::direct, homing_mode::direct, 0},
     {home_mode::switch_gate, homing_mode::any_edge, 0},
@@ -38,13 +38,13 @@ constexpr struct
 void set_homing_method(DRX40AXIS_typ& axis, uint8_t drive_mode)
 {
     axis.homing.mode = drive_mode;
-    axis.homing.mode_flag[3] = 0;
+    axis.homing.mode_flag[reference_pulse_flag] = 0;
 }
 
 bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)
 {
     uint8_t& drive_mode = axis.homing.mode;
-    uint8_t& flag = axis.homing.mode_flag[3];
+    uint8_t& flag = axis.homing.mode_flag[reference_pulse_flag];
     if (mode == home_mode::from_axis_structure) {
         drive_mode = object.endless.homingModeDefault;
         flag = object.endless.homingFlagDefault;

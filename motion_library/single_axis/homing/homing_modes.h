@@ -10,6 +10,9 @@ namespace motion_library
 
 struct McObj;
 
+/// The entry of the axis's `mode_flag` with which a homing ends at the encoder's reference pulse.
+inline constexpr int reference_pulse_flag = 3;
+
 /// Writes the method alone, without further conditions.
 void set_homing_method(DRX40AXIS_typ&, uint8_t drive_mode);
 

@@ -21,17 +21,17 @@ constexpr bool is_block_error(uint16_t error_number)
     return error_number >= 29200 && error_number <= 29699;
 }
 
-/// Fills the record of a function that then answers true for "failed".
+/// Fills the record of a function that then returns true for "failed".
 inline bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
 {
     error = {.number = number, .info = info};
     return true;
 }
 
-/// Never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
+/// Enters an error and never fails: a record for which the list has no room is lost, and the next acknowledge reports that.
 void write_err_rec(nc_object& object, const nc_err_rec& record);
 
-/// Service for the motion library: enters an error of a function block. Answers an NC status.
+/// Service for the motion library: enters an error of a function block. Returns an NC status.
 uint16_t EnterErrorRecord(MC_NC_LIST* manager, DRX40AXIS_typ* axis, const nc_err_rec* record);
 
 /// Enters the record into every deployed axis and virtual axis of the node. With `trace` it also goes into the network
@@ -41,7 +41,7 @@ void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace);
 /// Enters the pending error record of the node into the object and clears it.
 void write_and_clear_mod_err_rec(drive_node& node, nc_object& object);
 
-/// The same with the error record of the object's channel.
+/// Enters and clears the error record of the object's channel.
 void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object);
 
 /// Fills number and parameter of the channel's error record, whose info stays, and enters it into the object.

@@ -8,14 +8,14 @@
 namespace nc_manager
 {
 
-/// 0 = there is no such node. `network_kind` = 0x8000 + interface type.
+/// Returns the node, or 0 when there is none. `network_kind` = 0x8000 + interface type.
 drive_node* findDriveNode(const global_block& manager, uint16_t network_kind, uint8_t interface_index,
                           uint8_t node);
 
 /// The node's object of this type and channel (from 0), or 0.
 nc_object* findObject(const drive_node& node, uint16_t object_type, uint16_t channel);
 
-/// True only for the address of an object of this manager; nothing is read behind any other address.
+/// Returns true only for the address of an object of this manager; nothing is read behind any other address.
 bool isValidObject(const global_block& manager, const void* address);
 
 /// The object to which a user structure belongs, or 0 when the structure points anywhere else.
