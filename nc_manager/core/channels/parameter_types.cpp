@@ -144,6 +144,13 @@ bool text_to_number(parid_type type, const char*& text, uint8_t* data)
     return true;
 }
 
+/// Refuses a text that begins with no number, which would else be written as 0. An empty one is 0.
+bool text_to_single_number(parid_type type, const char* text, uint8_t* data)
+{
+    const char* rest = text;
+    return text_to_number(type, rest, data) && (rest != text || text[std::strspn(text, " \t")] == '\0');
+}
+
 bool is_assumed_integer(const par_descriptor& value)
 {
     return value.type >= parid_type::byte && value.type <= parid_type::u32 && value.detail != 0;
@@ -311,7 +318,7 @@ uint16_t convert_text_to_wr_dat(const global_block& manager, uint16_t par_id, co
         break;
     default:
         converted = is_assumed_integer(*value) ? text_to_whole_number(text, length, bytes)
-                                               : text_to_number(value->type, text, bytes);
+                                               : text_to_single_number(value->type, text, bytes);
     }
     return converted ? 0 : error::text_to_data_impossible;
 }
