@@ -68,12 +68,12 @@ const void* value_of(const DRX40AXIS_typ* axis, const CyclicReadSlot& slot)
 
 uint8_t cyclic_mark(const DRX40AXIS_typ* axis) { return object_of(axis).mcMod->cyclic.sentMark; }
 
-bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark)
+bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark, int frames_later)
 {
     const CyclicDataArea& data = object_of(axis).mcMod->cyclic;
     const int sent = (data.sentMark - mark + cyclic_marks) % cyclic_marks;
     const auto unanswered = static_cast<uint8_t>(data.lastSent - data.lastAnswered);
-    return sent - unanswered >= data.recordsInUse;
+    return sent - unanswered - frames_later >= data.recordsInUse;
 }
 
 } // namespace motion_library

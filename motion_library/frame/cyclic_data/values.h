@@ -48,6 +48,7 @@ std::optional<Value> cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, ui
 uint8_t cyclic_mark(const DRX40AXIS_typ* axis);
 /// Returns whether the drive has sent every record since the mark was taken: no cyclic value is older than the mark.
 /// The marks come round after `cyclic_marks` cycles, so a block goes on to its next state at the first yes.
-bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark);
+/// With `frames_later` it counts from so many frames behind the mark.
+bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark, int frames_later = 0);
 
 } // namespace motion_library

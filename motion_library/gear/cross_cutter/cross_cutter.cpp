@@ -39,10 +39,11 @@ bool length_has_arrived(Block& block)
     CyclicWriteSlot* slot = own_write_slot(kept.SlaveLatch, kept.LengthParID, kept.LengthSlot);
     if (slot != nullptr && std::memcmp(slot->value, &length, sizeof(length)) != 0) {
         std::memcpy(slot->value, &length, sizeof(length));
-        kept.LengthMark = cyclic_mark(kept.SlaveLatch) + 1; // it leaves with the next frame
+        kept.LengthMark = cyclic_mark(kept.SlaveLatch);
         kept.LengthOnItsWay = true;
     }
-    kept.LengthOnItsWay = kept.LengthOnItsWay && !every_record_served(kept.SlaveLatch, kept.LengthMark);
+    // The length leaves with the frame after the mark.
+    kept.LengthOnItsWay = kept.LengthOnItsWay && !every_record_served(kept.SlaveLatch, kept.LengthMark, 1);
     return !kept.LengthOnItsWay;
 }
 
