@@ -105,8 +105,14 @@ TEST_P(SharedLocksSweep, AGearAndAMoveNeverBothHaveTheAxis)
 TEST_P(SharedLocksSweep, ReadersOfParametersGetTheirOwnValues)
 {
     int32_t ends[2];
-    MC_KQ_ReadParID_typ slow{.Axis = &axis, .ParID = parid::software_end_positive, .DataAddress = &ends[0], .DataType = any_data_type};
-    MC_KQ_ReadParID_typ urgent{.Axis = &axis, .ParID = parid::software_end_negative, .DataAddress = &ends[1], .DataType = any_data_type};
+    MC_KQ_ReadParID_typ slow{.Axis = &axis,
+                             .ParID = parid::software_end_positive,
+                             .DataAddress = &ends[0],
+                             .DataType = any_data_type};
+    MC_KQ_ReadParID_typ urgent{.Axis = &axis,
+                               .ParID = parid::software_end_negative,
+                               .DataAddress = &ends[1],
+                               .DataType = any_data_type};
     sweep(
         slow, urgent,
         [&] {
@@ -116,7 +122,9 @@ TEST_P(SharedLocksSweep, ReadersOfParametersGetTheirOwnValues)
             slow.Execute = urgent.Execute = true;
         },
         [&] { return slow.Done && urgent.Done; },
-        [&] { EXPECT_EQ(std::tie(ends[0], ends[1]), std::tie(axis.limits.sw_end_pos, axis.limits.sw_end_neg)); });
+        [&] {
+            EXPECT_EQ(std::tie(ends[0], ends[1]), std::tie(axis.limits.sw_end_pos, axis.limits.sw_end_neg));
+        });
 }
 
 TEST_P(SharedLocksSweep, AnOffsetHasOneBlock)
@@ -124,7 +132,8 @@ TEST_P(SharedLocksSweep, AnOffsetHasOneBlock)
     use(gear);
     gear.Execute = true;
     ASSERT_TRUE(plc.run_until([&] { return gear.InGear; }, 2s)) << gear.ErrorID;
-    MC_KQ_Offset_typ slow{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Mode = shift_mode::in_time};
+    MC_KQ_Offset_typ slow{
+        .Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Mode = shift_mode::in_time};
     MC_KQ_Offset_typ urgent = slow;
     sweep(
         slow, urgent,

@@ -50,7 +50,8 @@ TEST_F(ParameterTypes, AWordIsNoNumber)
     for (const uint16_t par_id : {parid::position_gain, parid::homing_offset}) {
         uint8_t data[8] = {};
         uint16_t length = 0;
-        EXPECT_EQ(convert_text_to_wr_dat(manager, par_id, "fast", data, length), error::text_to_data_impossible);
+        EXPECT_EQ(convert_text_to_wr_dat(manager, par_id, "fast", data, length),
+                  error::text_to_data_impossible);
         EXPECT_EQ(convert_text_to_wr_dat(manager, par_id, "", data, length), 0);
     }
 }

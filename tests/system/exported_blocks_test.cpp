@@ -21,7 +21,7 @@ TEST(ExportedBlocks, TheComponentLibraryHasItsSix)
     bench::Controller plc;
     plc.load({"VtCom"});
     plc.start();
-    for (const char* name :
-         {"VtComLink", "VtComLinkToParent", "VtComGetLink", "VtComConfigManager", "VtComDump", "VtComLoggerUI"})
+    for (const char* name : {"VtComLink", "VtComLinkToParent", "VtComGetLink", "VtComConfigManager",
+                             "VtComDump", "VtComLoggerUI"})
         EXPECT_NO_THROW(plc.function<void(void*)>("VtCom", name)) << name;
 }

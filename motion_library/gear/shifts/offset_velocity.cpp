@@ -118,7 +118,7 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
         if (differs(speed, block.DriveSpeed)) {
             block.DriveSpeed = speed;
             block.SpeedOnItsWay = true;
-            block.SpeedMark = cyclic_mark(block.AxisLatch) + 1; // it leaves with the next frame
+            block.SpeedMark = cyclic_mark(block.AxisLatch);
             block.InVelocity = false;
         }
     }
@@ -209,7 +209,7 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
         if (!has_numbers(block) || differs(converted(block, block.Acceleration), block.DriveAcceleration))
             return Request::start;
         write_speed(block, drive_blocks(block), converted(block, block.Velocity));
-        if (block.SpeedOnItsWay && every_record_served(block.AxisLatch, block.SpeedMark))
+        if (block.SpeedOnItsWay && every_record_served(block.AxisLatch, block.SpeedMark, 1))
             block.SpeedOnItsWay = false;
         block.InVelocity = !block.SpeedOnItsWay && status(block) == GeneratorStatus::at_speed;
         return Request::none;
