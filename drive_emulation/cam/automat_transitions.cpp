@@ -65,6 +65,17 @@ curve_point point_at(const camaut_rec& automat, double w)
             slope};
 }
 
+/// Returns the point at which a master that runs backwards leaves the running curve. A compensation can begin far
+/// ahead of a master whose slave is held; that way has not moved the slave, and must not move it now.
+exit_point start_of_curve(const camaut_rec& automat)
+{
+    const running_curve& curve = automat.curve;
+    const double last_way = automat.master_way() - automat.master().travel;
+    const bool was_held =
+        curve.kind == curve_kind::compensation && effective_way(automat, last_way) != last_way;
+    return {curve.master_offset + long_distance(was_held ? last_way : 0), curve.slave_offset};
+}
+
 /// Another master takes over what the old one has already done of the new curve, in the ratio of their speeds.
 void switch_ma_id(camaut_rec& automat, uint8_t slot)
 {
@@ -205,7 +216,7 @@ void change_state_to_cam(pxc_axis&, camaut_rec& automat, const state_change& cha
     switch (change.exit) {
     case exit_kind::at_state_end: leave_at(automat, change, end_of_state(automat)); break;
     case exit_kind::backwards:
-        leave_at(automat, change, {curve.master_offset, curve.slave_offset});
+        leave_at(automat, change, start_of_curve(automat));
         from_its_end = true;
         break;
     case exit_kind::within:

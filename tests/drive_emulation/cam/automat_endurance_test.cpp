@@ -185,6 +185,21 @@ TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
     EXPECT_GT(transitions, 1000U);
 }
 
+TEST(AutomatEndurance, AHeldSlaveDoesNotJumpWhenItsCompensationIsLeftBackwards)
+{
+    AutomatBench bench;
+    bench.state(1, {gear, 1000, 1000, 0, 1, 0, {{on::signal1, 2}}});
+    bench.state(2, {gear, 1000, 1000, 30, 500, 500, {{on::backwards, 3}}});
+    bench.state(3, {gear, 1000, 1000});
+    bench.start(1);
+    bench.master_speed = -10;
+    EXPECT_EQ(bench.run_to(-300), 0);
+    bench.signal(1);
+    EXPECT_EQ(bench.slave(), 0);
+    EXPECT_EQ(bench.run_to(-320), -10);
+    EXPECT_EQ(bench.actual_state(), 3);
+}
+
 /// Returns a value that has a good chance of being accepted, or one that often breaks something.
 uint32_t wild_value(Dice& dice, uint16_t par_id, AutomatBench& bench)
 {
