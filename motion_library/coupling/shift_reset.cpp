@@ -1,6 +1,7 @@
 #include "coupling/shift_reset.h"
 
 #include "frame/parameter_list.h"
+#include "single_axis/event_moves/event_start.h"
 #include "state/library_records.h"
 
 #include "block_parameter.h"
@@ -35,6 +36,9 @@ bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_
 
 std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList& list)
 {
+    // A slave that waits for the event of an event move may still follow its master, and would jump.
+    if (event_move_commands(object_of(slave)))
+        return ShiftReset{};
     if (!lockMcModDfx(slave))
         return std::nullopt;
     const McObj& object = object_of(slave);

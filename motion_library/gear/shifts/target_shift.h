@@ -10,6 +10,7 @@
 #include "frame/unit_conversion.h"
 #include "gear/shifts/generator_master.h"
 #include "gear/shifts/shift_engine.h"
+#include "single_axis/event_moves/event_start.h"
 
 namespace motion_library::shift
 {
@@ -142,11 +143,12 @@ struct TargetShift : ShiftHooks<Record>
         return 0;
     }
 
-    /// A slave that is coupled again without a reset would jump with the generator.
+    /// A slave that is coupled again without a reset would jump with the generator. So would one that an event move has
+    /// taken: it follows its master until the event comes.
     static bool returns_to_zero(const Block& block)
     {
         McObj& slave = object_of(block.AxisLatch);
-        return has_target(block) && block.KindLatch < shift_kind::absolute_kept &&
+        return has_target(block) && block.KindLatch < shift_kind::absolute_kept && !event_move_commands(slave) &&
                (!is_coupled(slave) || reset_marks(slave, Own::shift).done != 0);
     }
 
