@@ -148,7 +148,8 @@ struct TargetShift : ShiftHooks<Record>
     static bool returns_to_zero(const Block& block)
     {
         McObj& slave = object_of(block.AxisLatch);
-        return has_target(block) && block.KindLatch < shift_kind::absolute_kept && !event_move_commands(slave) &&
+        return has_target(block) && block.KindLatch < shift_kind::absolute_kept &&
+               !event_move_commands(slave) &&
                (!is_coupled(slave) || reset_marks(slave, Own::shift).done != 0);
     }
 

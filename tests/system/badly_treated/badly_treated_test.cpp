@@ -65,8 +65,8 @@ public:
     }
 
 private:
-    static constexpr int longest_step = 51;        ///< at the axes' limit of speed
-    static constexpr int longest_command = 4000;   ///< cycles
+    static constexpr int longest_step = 51;          ///< at the axes' limit of speed
+    static constexpr int longest_command = 4000;     ///< cycles
     static constexpr int cycles_of_old_outputs = 60; ///< for so long a slow block may show what has ended
 
     static constexpr int cycles_of_old_state = 25; ///< a block sets the state when it has the drive's answer
@@ -77,7 +77,7 @@ private:
         const char* name;
         int32_t position = 0;
         int state = 0;
-        int moving_cycles = 0; ///< in this state
+        int moving_cycles = 0;        ///< in this state
         bool position_counts = false; ///< not during a homing, nor after a restart
     };
 
@@ -131,7 +131,8 @@ private:
         slave_drive_is_new_ |= one_drive || &victim.axis == &slave;
         const DRX40AXIS_typ& axis = *(one_drive ? slave : victim.axis).axis;
         nc_object* const object = axis.head.nc_object;
-        plc.in_cycle(1, [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
+        plc.in_cycle(1,
+                     [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
         if (until([&] { return axis.network.initialised == 0; }, 100ms))
             expect(until([&] { return axis.network.initialised != 0; }), "the drive does not come back");
         plc.cycles(dice_.below(200));
@@ -148,14 +149,20 @@ private:
             MC_Stop_typ& stop = watched.axis.stop;
             raise(stop.Execute);
             expect(until([&] { return !stop.Busy; }, 4s), std::string(watched.name) + " does not stop");
+            plc.cycles(150); // a command that still waits for its turn has to meet the stop
             stop.Execute = false;
         }
-        plc.run_until([&] { return std::ranges::none_of(in_use_, [](OperatedBlock& block) { return block.shown.busy; }); }, 4s);
+        plc.run_until(
+            [&] {
+                return std::ranges::none_of(in_use_, [](OperatedBlock& block) { return block.shown.busy; });
+            },
+            4s);
         plc.cycles(30);
         for (const OperatedBlock& block : blocks_)
             expect(block.shown == Outputs{}, block.name + " does not end: " + text_of(block.shown));
         for (WatchedAxis& watched : axes_)
-            expect(held_locks(*watched.axis.axis).empty(), "locks are held: " + held_locks(*watched.axis.axis));
+            expect(held_locks(*watched.axis.axis).empty(),
+                   "locks are held: " + held_locks(*watched.axis.axis));
         for (WatchedAxis& watched : axes_)
             if (fault_.empty())
                 prove(watched);
@@ -165,12 +172,14 @@ private:
     {
         MachineAxis& axis = watched.axis;
         // A real axis without a period has software ends at 2^23.
-        const bool endless = &axis == &master && setup_.master == MasterOn::same_drive && setup_.master_axis.period == 0;
+        const bool endless =
+            &axis == &master && setup_.master == MasterOn::same_drive && setup_.master_axis.period == 0;
         if (axis.power.Error) {
             axis.power.Enable = false;
             plc.cycles(5);
         }
-        if (axis.axis->plcopen_state != plcopen_state::standstill || !watched.position_counts || dice_.one_in(3)) {
+        if (axis.axis->plcopen_state != plcopen_state::standstill || !watched.position_counts ||
+            dice_.one_in(3)) {
             watched.position_counts = false;
             constexpr float near_wrap = 2147482624.F;
             make_ready(axis, endless ? dice_.of({0.F, near_wrap, -near_wrap}) : 0);
@@ -185,8 +194,9 @@ private:
         plc.cycles(5);
         const int32_t way = way_between(start, axis.position());
         const bool at_end = endless && start > INT32_MAX - 20;
-        expect(at_end || (error == 0 && std::abs(way - 20) <= 1), std::string(watched.name) + " takes no plain move: error " +
-                                                          std::to_string(error) + " and " + std::to_string(axis.first_error()) + ", way " + std::to_string(way));
+        expect(at_end || (error == 0 && std::abs(way - 20) <= 1),
+               std::string(watched.name) + " takes no plain move: error " + std::to_string(error) + " and " +
+                   std::to_string(axis.first_error()) + ", way " + std::to_string(way));
         expect(!testing::Test::HasFatalFailure(), std::string(watched.name) + " does not get ready");
     }
 
@@ -206,7 +216,8 @@ private:
             const Outputs before = std::exchange(block.shown, block.call());
             if (block.shown != before)
                 note(block.name + " shows " + text_of(block.shown));
-            const bool succeeds = (block.shown.done && !before.done) || (block.shown.reached && !before.reached);
+            const bool succeeds =
+                (block.shown.done && !before.done) || (block.shown.reached && !before.reached);
             chained |= succeeds;
             check_block(block, before);
         }
@@ -231,13 +242,15 @@ private:
         } else if (chained || dice_.one_in(2 * calls)) {
             *block.trigger = true;
             block.calls_to_hold = 1 + dice_.below(dice_.of({1, 10, calls, 10 * calls, 10 * calls}));
-            command(block, "rises");
+            // A busy block may miss a short fall of `Enable`, and would go on with its old inputs.
+            command(block, "rises", !block.has_enable || !block.shown.busy);
         }
     }
 
-    void command(OperatedBlock& block, const std::string& what)
+    void command(OperatedBlock& block, const std::string& what, bool new_inputs = true)
     {
-        block.choose_inputs();
+        if (new_inputs)
+            block.choose_inputs();
         block.last_command = cycle_;
         note(block.name + " (class " + std::to_string(block.task_class) + ") " + what);
     }
@@ -256,8 +269,8 @@ private:
         const Outputs& shown = block.shown;
         const int results = (shown.busy || (block.done_beside_busy && shown.done)) +
                             (shown.done && !block.done_beside_busy) + shown.aborted + shown.error;
-        if (results > 1 || (results == 0 && block.triggered && before == shown) || (shown.reached && (shown.error || shown.aborted)) ||
-            shown.error != (shown.error_id != 0))
+        if (results > 1 || (results == 0 && block.triggered && before == shown) ||
+            (shown.reached && (shown.error || shown.aborted)) || shown.error != (shown.error_id != 0))
             fail(block.name + " has wrong outputs: " + text_of(shown));
         if (block.ends && shown.busy && cycle_ - block.last_command > longest_command)
             fail(block.name + " takes too long: " + text_of(shown));
@@ -309,15 +322,17 @@ private:
         sync_.lag += slave_step - sync_.ratio * master_step;
         constexpr double lag_of_transfer = 25;
         if (std::abs(sync_.lag) > lag_of_transfer && ++sync_.cycles_astray > cycles_of_old_outputs)
-            fail(coupling->name + " shows the slave in sync, and it is off by " + std::to_string(int(sync_.lag)));
+            fail(coupling->name + " shows the slave in sync, and it is off by " +
+                 std::to_string(int(sync_.lag)));
     }
 
     // ---- The diary
 
     static std::string text_of(const Outputs& shown)
     {
-        return "state " + std::to_string(shown.state) + (shown.busy ? " busy" : "") + (shown.done ? " done" : "") +
-               (shown.aborted ? " aborted" : "") + (shown.reached ? " reached" : "") +
+        return "state " + std::to_string(shown.state) + (shown.busy ? " busy" : "") +
+               (shown.done ? " done" : "") + (shown.aborted ? " aborted" : "") +
+               (shown.reached ? " reached" : "") +
                (shown.error ? " error " + std::to_string(shown.error_id) : "");
     }
 
@@ -386,8 +401,9 @@ TEST_P(BadlyTreated, TheMachineStaysSound)
         .slave_axis = {.period = dice.of({0U, 1000U}), .jolt_time = dice.of({0.F, 0.F, 0.01F})}};
     Machine machine(dice, setup);
     const std::string fault = machine.work(setting("MACHINE_ROUNDS", 6));
-    EXPECT_TRUE(fault.empty()) << "seed " << GetParam() << ": " << fault << "periods " << setup.master_axis.period
-                               << " and " << setup.slave_axis.period << ", jolt time " << setup.slave_axis.jolt_time;
+    EXPECT_TRUE(fault.empty()) << "seed " << GetParam() << ": " << fault << "periods "
+                               << setup.master_axis.period << " and " << setup.slave_axis.period
+                               << ", jolt time " << setup.slave_axis.jolt_time;
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, BadlyTreated,

@@ -84,10 +84,8 @@ void add_moves(Catalogue& all)
     }
     all.add<MC_MoveAbsolute_typ>(
         {.Axis = all.slave, .Velocity = top_speed, .Direction = move_direction::shortest_way},
-        {.choose_inputs =
-             [&dice, period = all.slave_period](auto& block) {
-                 block.Position = position_near(*block.Axis, period, dice);
-             },
+        {.choose_inputs = [&dice, period = all.slave_period](
+                              auto& block) { block.Position = position_near(*block.Axis, period, dice); },
          .ends = true});
 }
 
@@ -99,10 +97,12 @@ void add_gears(Catalogue& all)
         block.RatioDenominator = dice.of<uint16_t>({2, 3});
     };
     const auto ratio = [](const auto& block) {
-        return outputs_of(block).reached ? double(block.RatioNumerator) / block.RatioDenominator : not_in_sync;
+        return outputs_of(block).reached ? double(block.RatioNumerator) / block.RatioDenominator
+                                         : not_in_sync;
     };
     for (int instance = 0; instance < 2; ++instance)
-        all.add<MC_GearIn_typ>({.MasterMaxVelocity = top_speed}, {.choose_inputs = choose_ratio, .ratio = ratio});
+        all.add<MC_GearIn_typ>({.MasterMaxVelocity = top_speed},
+                               {.choose_inputs = choose_ratio, .ratio = ratio});
     all.add<MC_GearOut_typ>({}, {.ends = true});
     all.add<MC_GearInPos_typ>({.SyncMode = sync_mode::shortest_way,
                                .MasterStartDistance = 600,
@@ -116,31 +116,33 @@ void add_gears(Catalogue& all)
                                    },
                                .ratio = ratio});
     using Gear = MC_KQ_GearIn_typ;
-    all.add<Gear>({}, {.choose_inputs =
-                           [=, &dice](auto& block) {
-                               choose_ratio(block);
-                               block.Options = static_cast<uint8_t>(dice.below(gear_option::all + 1));
-                           },
-                       .buttons = {&Gear::Update},
-                       .ratio = [=](const auto& block) { return block.InGear ? ratio(block) : not_in_sync; }});
+    all.add<Gear>({},
+                  {.choose_inputs =
+                       [=, &dice](auto& block) {
+                           choose_ratio(block);
+                           block.Options = static_cast<uint8_t>(dice.below(gear_option::all + 1));
+                       },
+                   .buttons = {&Gear::Update},
+                   .ratio = [=](const auto& block) { return block.InGear ? ratio(block) : not_in_sync; }});
 }
 
 void add_cams(Catalogue& all)
 {
     Dice& dice = all.dice;
-    all.add<MC_CamIn_typ>({.CamTableID = 1},
-                          {.choose_inputs =
-                               [&dice](auto& block) {
-                                   block.MasterScaling = dice.between(2, 3);
-                                   block.SlaveScaling = dice.between(-2, 3);
-                                   block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
-                                   block.MasterOffset = dice.between(0, 50);
-                                   block.SlaveOffset = dice.between(0, 50);
-                               },
-                           .ratio =
-                               [](const auto& block) {
-                                   return block.InSync ? block.SlaveScaling / block.MasterScaling : not_in_sync;
-                               }});
+    all.add<MC_CamIn_typ>(
+        {.CamTableID = 1},
+        {.choose_inputs =
+             [&dice](auto& block) {
+                 block.MasterScaling = dice.between(2, 3);
+                 block.SlaveScaling = dice.between(-2, 3);
+                 block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
+                 block.MasterOffset = dice.between(0, 50);
+                 block.SlaveOffset = dice.between(0, 50);
+             },
+         .ratio =
+             [](const auto& block) {
+                 return block.InSync ? block.SlaveScaling / block.MasterScaling : not_in_sync;
+             }});
     all.add<MC_CamOut_typ>({}, {.ends = true});
 
     const auto with_leads = [](auto block) {
@@ -154,16 +156,18 @@ void add_cams(Catalogue& all)
                  {.choose_inputs =
                       [&dice](auto& block) {
                           using namespace cam_coupling_mode;
-                          block.CouplingMode =
-                              dice.of({plain, lead_in, lead_out, lead_in_and_out, direct, direct_with_lead_out});
+                          block.CouplingMode = dice.of(
+                              {plain, lead_in, lead_out, lead_in_and_out, direct, direct_with_lead_out});
                       },
-                  .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling, &Cam::UpdateParameters,
-                              &Cam::RestartCoupling},
+                  .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling,
+                              &Cam::UpdateParameters, &Cam::RestartCoupling},
                   .ratio = [](const auto& block) { return block.InCam ? 0.5 : not_in_sync; }});
 
     // A drive has event writers for two of these three.
     const int left_out = dice.below(3);
-    const auto choose_dwell = [&dice](auto& block) { block.DwellMasterDistance = dice.of({0.F, 100.F, 200.F}); };
+    const auto choose_dwell = [&dice](auto& block) {
+        block.DwellMasterDistance = dice.of({0.F, 100.F, 200.F});
+    };
     const auto rests = [](const auto& block) { return block.InDwell ? 0 : not_in_sync; };
     using Dwell = MC_KQ_CamDwell_typ;
     if (left_out != 0)
@@ -180,7 +184,8 @@ void add_cams(Catalogue& all)
     using Transition = MC_KQ_CamTransition_typ;
     if (left_out != 2)
         all.add<Transition>(
-            with_leads(Transition{.MasterInterval = 700, .SlaveInterval = 300, .SlaveFactor = 1, .CamTableID = 1}),
+            with_leads(
+                Transition{.MasterInterval = 700, .SlaveInterval = 300, .SlaveFactor = 1, .CamTableID = 1}),
             {.choose_inputs =
                  [&dice](auto& block) {
                      block.MasterFactor = dice.between(2, 3);
@@ -191,9 +196,10 @@ void add_cams(Catalogue& all)
 
     using Cutter = MC_KQ_CrossCutterControl_typ;
     if (all.slave_period != 0)
-        all.add<Cutter>({.SyncMasterDistance = 200, .SyncSlaveDistance = 200, .MasterMaxVelocity = top_speed},
-                        {.choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
-                         .buttons = {&Cutter::Signal, &Cutter::Update}});
+        all.add<Cutter>(
+            {.SyncMasterDistance = 200, .SyncSlaveDistance = 200, .MasterMaxVelocity = top_speed},
+            {.choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
+             .buttons = {&Cutter::Signal, &Cutter::Update}});
 }
 
 void add_shifts(Catalogue& all)
@@ -208,18 +214,22 @@ void add_shifts(Catalogue& all)
         block.Axis = all.slave;
         block.Velocity = 2000;
         block.MasterMaxVelocity = top_speed;
-        all.add<Block>(block, {.choose_inputs = choose_shift, .buttons = {&Block::StartShift}, .shifts = true});
+        all.add<Block>(block,
+                       {.choose_inputs = choose_shift, .buttons = {&Block::StartShift}, .shifts = true});
     };
     add_shift(MC_KQ_Offset_typ{.Mode = shift_mode::in_time});
     add_shift(MC_KQ_Phasing_typ{.Mode = shift_mode::in_time});
-    add_shift(MC_KQ_OffsetZone_typ{.ZoneEnd = 200, .MasterInterval = 300, .Mode = shift_mode::by_coupling_master});
-    all.add<MC_Phasing_typ>({.Velocity = 2000},
-                            {.choose_inputs = [&dice](auto& block) { block.PhaseShift = dice.between(-200, 200); },
-                             .ends = true,
-                             .shifts = true});
+    add_shift(
+        MC_KQ_OffsetZone_typ{.ZoneEnd = 200, .MasterInterval = 300, .Mode = shift_mode::by_coupling_master});
+    all.add<MC_Phasing_typ>(
+        {.Velocity = 2000},
+        {.choose_inputs = [&dice](auto& block) { block.PhaseShift = dice.between(-200, 200); },
+         .ends = true,
+         .shifts = true});
     all.add<MC_KQ_OffsetVelocity_typ>(
         {.Axis = all.slave},
-        {.choose_inputs = [&dice](auto& block) { block.Velocity = dice.between(-1000, 1000); }, .shifts = true});
+        {.choose_inputs = [&dice](auto& block) { block.Velocity = dice.between(-1000, 1000); },
+         .shifts = true});
 }
 
 void add_event_and_cyclic_moves(Catalogue& all)
@@ -228,29 +238,32 @@ void add_event_and_cyclic_moves(Catalogue& all)
     const int period = all.slave_period;
     const EventInput_typ event = {event_variable, trigger_edge::rising};
     const auto any_mode = [&dice] {
-        return dice.of({event_move_mode::once, event_move_mode::after_each_movement, event_move_mode::always});
+        return dice.of(
+            {event_move_mode::once, event_move_mode::after_each_movement, event_move_mode::always});
     };
-    all.add<MC_KQ_EventMoveAbsolute_typ>(
-        {.Axis = all.slave, .EventInput = event, .Velocity = top_speed, .Direction = move_direction::shortest_way},
-        {.choose_inputs =
-             [=, &dice](auto& block) {
-                 block.Position = position_near(*block.Axis, period, dice);
-                 block.Mode = any_mode();
-             },
-         .done_beside_busy = true});
+    all.add<MC_KQ_EventMoveAbsolute_typ>({.Axis = all.slave,
+                                          .EventInput = event,
+                                          .Velocity = top_speed,
+                                          .Direction = move_direction::shortest_way},
+                                         {.choose_inputs =
+                                              [=, &dice](auto& block) {
+                                                  block.Position = position_near(*block.Axis, period, dice);
+                                                  block.Mode = any_mode();
+                                              },
+                                          .done_beside_busy = true});
     all.add<MC_KQ_EventMoveAdditive_typ>(
         {.Axis = all.slave, .EventInput = event, .Distance = 150, .Velocity = top_speed},
         {.choose_inputs = [=](auto& block) { block.Mode = any_mode(); }, .done_beside_busy = true});
     all.add<MC_KQ_EventMoveVelocity_typ>(
-        {.Axis = all.slave, .EventInput = event, .Velocity = 1000},
-        {.choose_inputs = [&dice](auto& block) {
+        {.Axis = all.slave, .EventInput = event, .Velocity = 1000}, {.choose_inputs = [&dice](auto& block) {
             block.Mode = dice.of({event_move_mode::once, event_move_mode::always});
         }});
     all.add<MC_KQ_MoveCyclicPosition_typ>(
         {.Axis = all.slave, .Velocity = top_speed},
         {.choose_inputs =
              [=, &dice](auto& block) {
-                 block.CyclicPosition.Integer = static_cast<int32_t>(position_near(*block.Axis, period, dice));
+                 block.CyclicPosition.Integer =
+                     static_cast<int32_t>(position_near(*block.Axis, period, dice));
              },
          .each_call =
              [=](auto& block) {
@@ -260,7 +273,8 @@ void add_event_and_cyclic_moves(Catalogue& all)
          .task_class = 1});
     all.add<MC_KQ_MoveCyclicVelocity_typ>(
         {.Axis = all.slave},
-        {.choose_inputs = [&dice](auto& block) { block.Velocity = dice.between(-2000, 2000); }, .task_class = 1});
+        {.choose_inputs = [&dice](auto& block) { block.Velocity = dice.between(-2000, 2000); },
+         .task_class = 1});
 }
 
 void add_services(Catalogue& all)
@@ -271,9 +285,11 @@ void add_services(Catalogue& all)
         {.choose_inputs = [level](auto&) { *level = 1 - *level; }, .ends = true});
     for (DRX40AXIS_typ* axis : {all.master, all.slave}) {
         const auto value = std::make_shared<int32_t>();
-        all.add<MC_KQ_ReadParID_typ>(
-            {.Axis = axis, .ParID = parid::vax_position, .DataAddress = value.get(), .DataType = any_data_type},
-            {.choose_inputs = [value](auto&) {}, .ends = true});
+        all.add<MC_KQ_ReadParID_typ>({.Axis = axis,
+                                      .ParID = parid::vax_position,
+                                      .DataAddress = value.get(),
+                                      .DataType = any_data_type},
+                                     {.choose_inputs = [value](auto&) {}, .ends = true});
     }
     all.add<MC_KQ_ReadParIDText_typ>({.Axis = all.slave, .ParID = event_variable},
                                      {.check_done =
@@ -285,13 +301,13 @@ void add_services(Catalogue& all)
 
     Dice& dice = all.dice;
     const TraceSaveConfig to_file = {"trace", storage_kind::file, 0, "USER"};
-    all.add<MC_KQ_NetTrace_typ>({.Configuration = to_file}, {.choose_inputs =
-                                                                 [&dice](auto& block) {
-                                                                     using namespace net_trace_command;
-                                                                     block.Command =
-                                                                         dice.of({switch_on, switch_off, reset});
-                                                                 },
-                                                             .ends = true});
+    all.add<MC_KQ_NetTrace_typ>({.Configuration = to_file},
+                                {.choose_inputs =
+                                     [&dice](auto& block) {
+                                         using namespace net_trace_command;
+                                         block.Command = dice.of({switch_on, switch_off, reset});
+                                     },
+                                 .ends = true});
     all.add<MC_KQ_ParTrace_typ>(
         {.Configuration = {to_file,
                            {.tracing_time = 0.05F,
@@ -309,7 +325,8 @@ std::vector<OperatedBlock> block_catalogue(bench::Controller& plc, Dice& dice, D
                                            DRX40AXIS_typ* slave, int slave_period)
 {
     Catalogue all = {plc, dice, master, slave, slave_period};
-    for (const auto add : {add_moves, add_gears, add_cams, add_shifts, add_event_and_cyclic_moves, add_services})
+    for (const auto add :
+         {add_moves, add_gears, add_cams, add_shifts, add_event_and_cyclic_moves, add_services})
         add(all);
     return std::move(all.blocks);
 }

@@ -47,8 +47,7 @@ struct Outputs
 template <class Block>
 Outputs outputs_of(const Block& block)
 {
-    Outputs shown = {
-        .busy = block.Busy, .error = block.Error, .error_id = block.ErrorID};
+    Outputs shown = {.busy = block.Busy, .error = block.Error, .error_id = block.ErrorID};
     if constexpr (requires { block.State; })
         shown.state = block.State;
     else
@@ -102,6 +101,7 @@ struct OperatedBlock
     bool done_beside_busy;
     int task_class;
 
+    bool has_enable = false;
     bool triggered = false; ///< in its last call
     int calls_to_hold = 0;
     int last_command = 0; ///< the cycle of the last edge of any input
@@ -131,6 +131,7 @@ OperatedBlock operated(bench::Controller& plc, const Block& inputs, const Habits
         result.trigger = &block->Execute;
     else
         result.trigger = &block->Enable;
+    result.has_enable = requires { block->Enable; };
     for (bool Block::*button : habits.buttons)
         result.buttons.push_back(&(*block.*button));
     if (habits.ratio)
