@@ -247,15 +247,26 @@ TransferResult configure_receiver(MasterSendRequest& request, uint16_t fb_id)
     return TransferResult::busy;
 }
 
+/// A channel that has the value already keeps its interpolation unless one is named. If it is shared it stays so: once
+/// reserved, it could be set to another value under the couplings that follow it.
+void note_receiver(const MasterSendRequest& request)
+{
+    NetReceiveChannel& channel = channels_of(request.slave).receiveChannel[request.receiveChannel];
+    const uint16_t par_id = transferred_parameter(request);
+    if (channel.configured == 0 || channel.parId != par_id || channel.source != request.master)
+        channel = {.parId = par_id,
+                   .source = request.master,
+                   .configured = 1,
+                   .reserved = request.requestedReceiveChannel != 0,
+                   .option = standard_option};
+    if (request.option != keep_interpolation)
+        channel.option = request.option;
+}
+
 void end_receiver(MasterSendRequest& request, Answer answer)
 {
     if (answer == Answer::done)
-        channels_of(request.slave).receiveChannel[request.receiveChannel] = {
-            .parId = transferred_parameter(request),
-            .source = request.master,
-            .configured = 1,
-            .reserved = request.requestedReceiveChannel != 0,
-            .option = request.option == keep_interpolation ? standard_option : request.option};
+        note_receiver(request);
     unlockPositionReceive(request.slave, request.receiveKey);
     unlockMcObjParArray(request.slave, request.slaveListKey);
 }

@@ -185,6 +185,22 @@ TEST_F(TransfersOnTheBus, ChannelsAskedForByNumberAreConfiguredAndKeptFromOthers
     EXPECT_EQ(execute(Send{.Axis = &a, .ParID = 114}), 29227);
 }
 
+TEST_F(TransfersOnTheBus, ASharedReceiveChannelStaysSharedAndKeepsItsOption)
+{
+    Transfer shared{.Master = &a, .Slave = &b, .ParID = actual_position};
+    ASSERT_EQ(execute(shared), 0);
+    Receive by_number{.Master = &a, .Axis = &b, .ParID = actual_position, .Option = 2, .ReceiveChannel = 1};
+    ASSERT_EQ(execute(by_number), 0);
+    EXPECT_EQ(execute(Transfer{.Master = &a, .Slave = &b, .ParID = set_position, .ReceiveChannel = 1}), 29263);
+
+    ASSERT_EQ(execute(shared), 0);
+    EXPECT_EQ(shared.ReceiveParID, 542);
+    Info info{.Axis = &b};
+    ASSERT_EQ(execute(info), 0);
+    EXPECT_EQ(drive_b.get<uint8_t>(602), 2);
+    EXPECT_EQ(info.ReceiveChannel[0].Option, 2);
+}
+
 TEST_F(TransfersOnTheBus, NetworkDataTakeOneChannelForEachDataPoint)
 {
     NetworkData data{.Axis = &b, .StationNumber = 7, .DataType = 4, .InterpolationMode = 1};
