@@ -147,8 +147,10 @@ private:
             leave_axis(lock);
         if (failed)
             return fail(error::setup_failed);
-        if (!succeeded)
+        if (!succeeded) {
+            this->drop_edge(); // it came before the stop, and must not set the motor going again
             return this->aborted();
+        }
         Function::show(block, axis());
         return this->done();
     }

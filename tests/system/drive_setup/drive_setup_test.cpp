@@ -170,6 +170,21 @@ TEST_F(SetupOfADrive, WritingWaitsUntilAnotherInstanceHasStoppedIt)
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
 }
 
+TEST_F(SetupOfADrive, AnEdgeFromBeforeTheStopDoesNotStartItAgain)
+{
+    start(induction);
+    induction.Execute = false;
+    plc.run(10ms);
+    induction.Execute = true;
+    plc.run(10ms);
+    MC_KQ_SetupInductionMotor_typ stop{.Axis = &axis, .Command = setup_command::stop};
+    EXPECT_EQ(execute(plc, stop), 0);
+    plc.run(100ms);
+    EXPECT_TRUE(induction.CommandAborted);
+    EXPECT_EQ(axis.setup.active, 0);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
+}
+
 TEST_F(SetupOfADrive, TheNextOneStartsAfterEveryKindOfEnd)
 {
     const std::pair<const char*, std::function<void()>> ends[] = {

@@ -191,7 +191,8 @@ TEST_F(TransfersOnTheBus, ASharedReceiveChannelStaysSharedAndKeepsItsOption)
     ASSERT_EQ(execute(shared), 0);
     Receive by_number{.Master = &a, .Axis = &b, .ParID = actual_position, .Option = 2, .ReceiveChannel = 1};
     ASSERT_EQ(execute(by_number), 0);
-    EXPECT_EQ(execute(Transfer{.Master = &a, .Slave = &b, .ParID = set_position, .ReceiveChannel = 1}), 29263);
+    EXPECT_EQ(execute(Transfer{.Master = &a, .Slave = &b, .ParID = set_position, .ReceiveChannel = 1}),
+              29263);
 
     ASSERT_EQ(execute(shared), 0);
     EXPECT_EQ(shared.ReceiveParID, 542);
