@@ -3,7 +3,7 @@
 
 #include "coupling/coupling_states.h"
 #include "coupling/shift_reset.h"
-#include "frame/network_channels/master_send.h"
+#include "frame/network_channels/link_step.h"
 #include "frame/service_request.h"
 
 #include <algorithm>
@@ -143,25 +143,7 @@ Step link_master(Call<Hooks>& call)
 {
     if (!call.ready(can_move))
         return Step::wait;
-    auto& kept = call.kept;
-    MasterSendRequest request = {.master = &call.master(),
-                                 .slave = &call.axis(),
-                                 .parId = kept.MasterParIDLatch,
-                                 .state = kept.State,
-                                 .masterListKey = kept.MasterListLockKey,
-                                 .slaveListKey = kept.ListLockKey,
-                                 .sendKey = kept.MasterSendLockKey,
-                                 .receiveKey = kept.ReceiveLockKey,
-                                 .sendChannel = kept.SendChannel,
-                                 .receiveChannel = kept.ReceiveChannel,
-                                 .token = kept.Token};
-    switch (MasterSendInit(request, call.fb_id())) {
-    case TransferResult::done:
-    case TransferResult::same_drive: return leave_stage<Hooks>(call, Stage::link);
-    case TransferResult::aborted: return call.aborted();
-    case TransferResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return transfer_master(call, call.kept.MasterParIDLatch, [&] { return leave_stage<Hooks>(call, Stage::link); });
 }
 
 template <class Hooks>

@@ -7,7 +7,7 @@
 #include "coupling/automat_list.h"
 #include "coupling/master_link.h"
 #include "frame/block_frame.h"
-#include "frame/network_channels/master_send.h"
+#include "frame/network_channels/link_step.h"
 
 namespace motion_library::automat
 {
@@ -81,22 +81,7 @@ Step link_master(BlockCall<Block>& call, uint16_t master_par_id, uint8_t next_st
         return Step::wait;
     if (const uint16_t master = initDone(block.MasterLatch); master != init_finished)
         return master == init_not_yet ? Step::wait : call.fail(master);
-    MasterSendRequest request = {.master = block.MasterLatch,
-                                 .slave = block.SlaveLatch,
-                                 .parId = master_par_id,
-                                 .state = block.State,
-                                 .masterListKey = block.MasterListLockKey,
-                                 .slaveListKey = block.ListLockKey,
-                                 .sendKey = block.MasterSendLockKey,
-                                 .receiveKey = block.ReceiveLockKey,
-                                 .sendChannel = block.SendChannel,
-                                 .receiveChannel = block.ReceiveChannel};
-    switch (MasterSendInit(request, call.fb_id())) {
-    case TransferResult::done:
-    case TransferResult::same_drive: return call.go(next_state);
-    case TransferResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return transfer_master(call, master_par_id, [&] { return call.go(next_state); });
 }
 
 /// Sends a list of automat data. The automat is this block's when the manager has accepted it, and `accepted` is called.

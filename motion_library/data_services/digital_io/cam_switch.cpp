@@ -1,7 +1,7 @@
 #include "data_services/digital_io/cam_switch.h"
 
 #include "frame/cyclic_data/values.h"
-#include "frame/network_channels/master_send.h"
+#include "frame/network_channels/link_step.h"
 #include "frame/unit_conversion.h"
 
 #include <algorithm>
@@ -83,23 +83,7 @@ bool begin(Call& call, std::optional<Pin> output)
 
 Step link_master(Call& call)
 {
-    CamSwitchState_typ& kept = call.kept;
-    MasterSendRequest request = {.master = &call.master(),
-                                 .slave = &call.axis(),
-                                 .parId = kept.MasterParIDLatch,
-                                 .state = kept.State,
-                                 .masterListKey = kept.MasterListLockKey,
-                                 .slaveListKey = kept.ListLockKey,
-                                 .sendKey = kept.MasterSendLockKey,
-                                 .receiveKey = kept.ReceiveLockKey,
-                                 .sendChannel = kept.SendChannel,
-                                 .receiveChannel = kept.ReceiveChannel};
-    switch (MasterSendInit(request, call.fb_id())) {
-    case TransferResult::done:
-    case TransferResult::same_drive: return call.go(booking);
-    case TransferResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return transfer_master(call, call.kept.MasterParIDLatch, [&] { return call.go(booking); });
 }
 
 bool send(Call& call, ParameterList& list, uint8_t waiting_state)
