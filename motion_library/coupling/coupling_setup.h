@@ -143,7 +143,8 @@ Step link_master(Call<Hooks>& call)
 {
     if (!call.ready(can_move))
         return Step::wait;
-    return transfer_master(call, call.kept.MasterParIDLatch, [&] { return leave_stage<Hooks>(call, Stage::link); });
+    return transfer_master(call, call.kept.MasterParIDLatch,
+                           [&] { return leave_stage<Hooks>(call, Stage::link); });
 }
 
 template <class Hooks>

@@ -21,8 +21,8 @@ inline constexpr uint8_t trigger_1_rising = 20;
 inline constexpr uint8_t trigger_1_falling = 21;
 inline constexpr uint8_t trigger_2_rising = 22;
 inline constexpr uint8_t trigger_2_falling = 23;
-inline constexpr uint8_t relative_start_1 =
-    41; ///< the master passes relative start position 1 of an interval
+/// The master passes relative start position 1 of an interval.
+inline constexpr uint8_t relative_start_1 = 41;
 inline constexpr uint8_t relative_start_2 = 42;
 inline constexpr uint8_t relative_start_3 = 43;
 inline constexpr uint8_t relative_start_4 = 44;

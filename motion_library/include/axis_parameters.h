@@ -52,13 +52,13 @@ inline constexpr int16_t basis_deceleration_neg = 1006;
 inline constexpr int16_t units_factor = 1007; ///< drive units per user unit
 inline constexpr int16_t period = 1008;       ///< drive units
 inline constexpr int16_t move_window = 1009;  ///< w, real; a target this near is taken the short way round
-inline constexpr int16_t position_interpolation =
-    1010; ///< w, 0, 1, 2 or 4: the drive's mode for cyclic positions
+/// w, 0, 1, 2 or 4: the drive's mode for cyclic positions.
+inline constexpr int16_t position_interpolation = 1010;
 inline constexpr int16_t other_interpolation = 1011; ///< w, the same for the other cyclic set values
 /// w, what replaces move inputs of 0: 1 the limits (real), 2 the basis values, 255 nothing
 inline constexpr int16_t stop_config_mode = 1012;
-inline constexpr int16_t stop_mode =
-    1013; ///< w, stop configuration 0 to 3 for `MC_Stop`; 255 = its deceleration
+/// w, stop configuration 0 to 3 for `MC_Stop`; 255 = its deceleration.
+inline constexpr int16_t stop_mode = 1013;
 /// w, 0 to 3, odd with a period: how the drive ignores its software limits. Other than 0, the axis moves without homing.
 inline constexpr int16_t sw_limit_mode = 1014;
 inline constexpr int16_t max_acceleration_torque =

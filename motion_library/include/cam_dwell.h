@@ -35,8 +35,8 @@ struct MC_KQ_CamDwell_typ
     uint8_t CamTableID;          ///< in, 1 to 14 or `cam_table_id::line`
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
-    uint16_t
-        StartCouplingParID; ///< in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none
+    /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
+    uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, likewise for `EndCoupling`, when it rises above 0
     uint16_t ErrorID;          ///< out
     DRX40AXIS_typ* MasterLatch;
@@ -74,19 +74,19 @@ struct MC_KQ_CamDwell_typ
     uint8_t ReceiveLockKey;
     uint8_t Token;
     bool Enable; ///< in
-    bool
-        UpdateParameters; ///< in: a rising edge takes the distances and the speed over while the slave is coupled
+    /// in: a rising edge takes the distances and the speed over while the slave is coupled.
+    bool UpdateParameters;
     bool StartCoupling;  ///< in: after a rising edge the lead-in begins at the next start position
     bool EndCoupling;    ///< in: a rising edge asks for the lead-out
     bool Active;         ///< out: the automat runs, if only to wait for a start
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool
-        ParametersUpdated; ///< out: the drive has the update; shown while `UpdateParameters` is set, one call at least
-    bool InSync;           ///< out: `InCam` or `InDwell`
-    bool InCam;            ///< out, not in the lead-in or the lead-out
-    bool InDwell;          ///< out
+    /// out: the drive has the update; shown while `UpdateParameters` is set, one call at least.
+    bool ParametersUpdated;
+    bool InSync;  ///< out: `InCam` or `InDwell`
+    bool InCam;   ///< out, not in the lead-in or the lead-out
+    bool InDwell; ///< out
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;
@@ -113,8 +113,8 @@ struct MC_KQ_AutoCamDwell_typ
     float CamSlaveDistance;      ///< in
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
-    uint16_t
-        StartCouplingParID; ///< in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none
+    /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
+    uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, likewise for `EndCoupling`, when it rises above 0
     uint16_t ErrorID;          ///< out
     DRX40AXIS_typ* MasterLatch;
@@ -148,19 +148,19 @@ struct MC_KQ_AutoCamDwell_typ
     uint8_t Token;
     uint8_t ReceiveLockKey;
     bool Enable; ///< in
-    bool
-        UpdateParameters; ///< in: a rising edge takes the distances and the speed over while the slave is coupled
+    /// in: a rising edge takes the distances and the speed over while the slave is coupled.
+    bool UpdateParameters;
     bool StartCoupling;  ///< in: after a rising edge the lead-in begins at the next start position
     bool EndCoupling;    ///< in: a rising edge asks for the lead-out
     bool Active;         ///< out: the automat runs, if only to wait for a start
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool
-        ParametersUpdated; ///< out: the drive has the update; shown while `UpdateParameters` is set, one call at least
-    bool InSync;           ///< out: `InCam` or `InDwell`
-    bool InCam;            ///< out, in a section or the lead-out
-    bool InDwell;          ///< out
+    /// out: the drive has the update; shown while `UpdateParameters` is set, one call at least.
+    bool ParametersUpdated;
+    bool InSync;  ///< out: `InCam` or `InDwell`
+    bool InCam;   ///< out, in a section or the lead-out
+    bool InDwell; ///< out
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;

@@ -39,8 +39,8 @@ struct MC_KQ_MoveCyclicPosition_typ
     float Velocity;                       ///< in
     float Acceleration;                   ///< in
     float Deceleration;                   ///< in
-    uint16_t
-        SetValueParID; ///< in: parameter of the drive that gives the set value instead, in drive units; 0 = none
+    /// in: parameter of the drive that gives the set value instead, in drive units; 0 = none.
+    uint16_t SetValueParID;
     uint16_t ErrorID;    ///< out
     uint16_t ParIDInUse; ///< out: parameter under which the drive has the set value
     DRX40AXIS_typ* AxisLatch;
@@ -52,8 +52,8 @@ struct MC_KQ_MoveCyclicPosition_typ
     float DriveDeceleration;
     uint16_t SetValueParIDLatch;
     uint16_t DeferredError;
-    bool
-        cyclicAbsolute; ///< a position outside the period was given: all further ones of this start are absolute
+    /// A position outside the period was given: all further ones of this start are absolute.
+    bool cyclicAbsolute;
     uint8_t reserved_65;
     uint16_t ErrorNumber;
     uint8_t reserved_68[2];
@@ -83,8 +83,8 @@ struct MC_KQ_MoveCyclicVelocity_typ
     uint8_t Direction;   ///< in, `move_direction`: positive, negative or current; taken at the start
     float Acceleration;  ///< in
     float Deceleration;  ///< in
-    uint16_t
-        SetValueParID; ///< in: parameter of the drive that gives the set value instead, in drive units; 0 = none
+    /// in: parameter of the drive that gives the set value instead, in drive units; 0 = none.
+    uint16_t SetValueParID;
     uint16_t ErrorID;    ///< out
     uint16_t ParIDInUse; ///< out: parameter under which the drive has the set value
     DRX40AXIS_typ* AxisLatch;
@@ -126,8 +126,8 @@ struct MC_KQ_MoveCyclicPositionExt_typ
     float Velocity;                       ///< in
     float Acceleration;                   ///< in
     float Deceleration;                   ///< in
-    uint16_t
-        SetValueParID; ///< in: parameter of the drive that gives the set value instead, in drive units; 0 = none
+    /// in: parameter of the drive that gives the set value instead, in drive units; 0 = none.
+    uint16_t SetValueParID;
     uint16_t AdditiveParID;  ///< in: parameter of the drive that is added to the set value; 0 = none
     uint8_t StartVariant;    ///< in, `cyclic_start`
     uint8_t DisableOverride; ///< in: not 0 = the overrides are 100 % until the block ends
@@ -147,8 +147,8 @@ struct MC_KQ_MoveCyclicPositionExt_typ
     uint8_t UseStopCommandLatch;
     uint8_t reserved_71;
     uint8_t InterpolationModeLatch;
-    bool
-        cyclicAbsolute; ///< a position outside the period was given: all further ones of this start are absolute
+    /// A position outside the period was given: all further ones of this start are absolute.
+    bool cyclicAbsolute;
     uint16_t DeferredError;
     bool OverridesSuspended;
     uint8_t Token;
@@ -182,8 +182,8 @@ struct MC_KQ_MoveCyclicVelocityExt_typ
     uint8_t reserved_10[6];
     float Acceleration; ///< in
     float Deceleration; ///< in
-    uint16_t
-        SetValueParID; ///< in: parameter of the drive that gives the set value instead, in drive units; 0 = none
+    /// in: parameter of the drive that gives the set value instead, in drive units; 0 = none.
+    uint16_t SetValueParID;
     uint16_t AdditiveParID; ///< in: parameter of the drive that is added to the set value; 0 = none
     uint8_t StartVariant;   ///< in, `cyclic_start`
     uint8_t reserved_29;

@@ -42,9 +42,9 @@ struct MC_KQ_EventMoveAbsolute_typ
     float Deceleration;        ///< in
     uint8_t Direction;         ///< in, `move_direction` without `with_automat`; only for a periodic axis
     uint16_t Mode;             ///< in, `event_move_mode`
-    uint16_t
-        PositionParID; ///< in: parameter of the drive that gives the target instead, in drive units; 0 = none
-    uint16_t ErrorID;  ///< out
+    /// in: parameter of the drive that gives the target instead, in drive units; 0 = none.
+    uint16_t PositionParID;
+    uint16_t ErrorID; ///< out
     DRX40AXIS_typ* AxisLatch;
     EventInput_typ EventInputLatch;
     int32_t DriveTarget;
@@ -91,8 +91,8 @@ struct MC_KQ_EventMoveAdditive_typ
     float Acceleration;        ///< in
     float Deceleration;        ///< in
     uint16_t Mode;             ///< in, `event_move_mode`
-    uint16_t
-        DistanceParID; ///< in: parameter of the drive that gives the distance instead, in drive units; 0 = none
+    /// in: parameter of the drive that gives the distance instead, in drive units; 0 = none.
+    uint16_t DistanceParID;
     uint16_t ErrorID; ///< out
     DRX40AXIS_typ* AxisLatch;
     EventInput_typ EventInputLatch;
@@ -141,8 +141,8 @@ struct MC_KQ_EventMoveVelocity_typ
     float Deceleration;        ///< in
     uint8_t Direction;         ///< in, `move_direction`: positive, negative or current
     uint16_t Mode;             ///< in, `event_move_mode`: once or always
-    uint16_t
-        VelocityParID; ///< in: REAL parameter of the drive that gives the speed instead, in drive units; 0 = none
+    /// in: REAL parameter of the drive that gives the speed instead, in drive units; 0 = none.
+    uint16_t VelocityParID;
     uint16_t ErrorID; ///< out
     DRX40AXIS_typ* AxisLatch;
     EventInput_typ EventInputLatch;

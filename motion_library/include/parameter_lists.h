@@ -19,8 +19,8 @@ struct ParList
     uint32_t length; ///< bytes of the entries
     void* entries;
     uint8_t reserved_20[12];
-    uint16_t
-        tailCount; ///< last entries that wait until all others are accepted; needs `par_list_flag::tail_count`
+    /// Last entries that wait until all others are accepted; needs `par_list_flag::tail_count`.
+    uint16_t tailCount;
     uint16_t flagWord; ///< 0, or bits of `par_list_flag`
     uint16_t mode;     ///< form of the entries, one of `par_list_mode`
     uint16_t reserved_38;

@@ -8,8 +8,8 @@ namespace power_meter_mode
 {
 inline constexpr uint8_t drive_mode_1 = 1;
 inline constexpr uint8_t drive_mode_2 = 2;
-inline constexpr uint8_t drive_only =
-    3; ///< the drive measures, but the block reads nothing and is never `Valid`
+/// The drive measures, but the block reads nothing and is never `Valid`.
+inline constexpr uint8_t drive_only = 3;
 inline constexpr uint8_t without_interval = 8; ///< a period lasts until the trigger, ten minutes at most
 } // namespace power_meter_mode
 

@@ -33,16 +33,16 @@ inline constexpr uint8_t middle = 5; ///< needs limits for the signal's width
 /// `Flags` of `MC_KQ_TouchProbe`: one of the first three, and any of the others.
 namespace probe_flag
 {
-inline constexpr uint16_t window_from_result =
-    0x1; ///< the next mark is expected a period behind the last result
+/// The next mark is expected a period behind the last result.
+inline constexpr uint16_t window_from_result = 0x1;
 inline constexpr uint16_t window_from_expected = 0x2; ///< ... behind the last expected position
 inline constexpr uint16_t without_window = 0x4;       ///< every mark counts, and no period is needed
-inline constexpr uint16_t miss_repeats_result =
-    0x10; ///< a missed mark gives the last result, not the expected position
+/// A missed mark gives the last result, not the expected position.
+inline constexpr uint16_t miss_repeats_result = 0x10;
 inline constexpr uint16_t miss_gives_no_result = 0x20;
 inline constexpr uint16_t first_mark_sets_window = 0x40; ///< in place of `ReferencePosition`
-inline constexpr uint16_t axis_period =
-    0x4000; ///< in place of `Period`; `PositionParID` is a position of the axis
+/// In place of `Period`; `PositionParID` is a position of the axis.
+inline constexpr uint16_t axis_period = 0x4000;
 inline constexpr uint16_t follow_period = 0x8000; ///< the period may change while the block is enabled
 } // namespace probe_flag
 
@@ -54,8 +54,8 @@ struct MC_TouchProbe_typ
 
     DRX40AXIS_typ* Axis;              ///< in
     TouchProbeInput_typ TriggerInput; ///< in
-    float
-        FirstPosition; ///< in: start of the window; above `LastPosition`, the window is what lies outside the two
+    /// in: start of the window; above `LastPosition`, the window is what lies outside the two.
+    float FirstPosition;
     float LastPosition;     ///< in
     uint16_t ErrorID;       ///< out
     float RecordedPosition; ///< out, with `Done`
@@ -71,8 +71,8 @@ struct MC_TouchProbe_typ
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     int32_t LastResult; ///< of the drive's latch
-    DRX40AXIS_typ*
-        ConfiguredAxis; ///< whose latch has got the latched inputs, but for those marked as changed
+    /// Whose latch has got the latched inputs, but for those marked as changed.
+    DRX40AXIS_typ* ConfiguredAxis;
     uint16_t ValueOffset;
     bool HoldsSlot;
     uint8_t OwnerId;

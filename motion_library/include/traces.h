@@ -28,8 +28,8 @@ namespace par_trace_command
 inline constexpr uint16_t start = ncSTART;
 inline constexpr uint16_t stop = ncSTOP;
 inline constexpr uint16_t save = ncSAVE;
-inline constexpr uint16_t start_and_save =
-    ncSTART_AND_SAVE; ///< `Done` when the recording has ended and is saved
+/// `Done` when the recording has ended and is saved.
+inline constexpr uint16_t start_and_save = ncSTART_AND_SAVE;
 } // namespace par_trace_command
 
 /// `MC_KQ_ParTraceConfig::Command`

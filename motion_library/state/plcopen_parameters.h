@@ -18,8 +18,8 @@ struct PlcopenParameters
     bool EnableLimitPos;
     bool EnableLimitNeg;
     bool EnablePosLagMonitoring;
-    uint8_t
-        stopConfigMode; ///< limits that replace small inputs: 1 the axis's, 2 the basis movements', 255 none
+    /// Limits that replace small inputs: 1 the axis's, 2 the basis movements', 255 none.
+    uint8_t stopConfigMode;
     float MaxPositionLag;
     float MaxVelocitySystem;
     float MaxVelocityAppl;

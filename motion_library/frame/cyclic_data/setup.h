@@ -57,12 +57,12 @@ struct CyclicReadRequest
     uint8_t& listKey;
     uint8_t& cyclicKey;
     uint16_t errorId; ///< out
-    uint16_t
-        expectedType; ///< of the first entry: type code, and length in the high byte; only for some blocks
-    uint8_t token;    ///< of blocks that command the axis
-    uint16_t mode;    ///< `cyclic_read_mode`
-    bool
-        triggerLevel; ///< a new edge is `triggerLevel` without `startLatch`: pass `call.new_edge()` and false
+    /// Of the first entry: type code, and length in the high byte; only for some blocks.
+    uint16_t expectedType;
+    uint8_t token; ///< of blocks that command the axis
+    uint16_t mode; ///< `cyclic_read_mode`
+    /// A new edge is `triggerLevel` without `startLatch`: pass `call.new_edge()` and false.
+    bool triggerLevel;
     bool startLatch = true;
     bool triggerHeld = true;
     bool asMovement; ///< the list starts a movement
