@@ -50,6 +50,9 @@ Step serve(Call<Hooks>& call, const Wish& wish)
     case Wish::For::master_value: return call.go(asking_master_again);
     case Wish::For::rest: return leave_slave_at_rest<Hooks>(call, coupled);
     case Wish::For::end:
+        // The list of another block may be what has ended the coupling. Its answer decides whether this is an abort.
+        if (!call.claimed() && call.object().parArrayLock.count != 0)
+            return Step::wait;
         return wish.error != 0 ? release_and_fail(call, wish.error)
                                : leave_slave_at_rest<Hooks>(call, idle_state);
     case Wish::For::halt: return call.fail(wish.error);

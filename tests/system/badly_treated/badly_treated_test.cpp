@@ -408,6 +408,8 @@ TEST_P(BadlyTreated, TheMachineStaysSound)
 
 INSTANTIATE_TEST_SUITE_P(Machines, BadlyTreated,
                          testing::Range(setting("MACHINE_SEEDS", 1), setting("MACHINE_SEEDS", 4, 1) + 1));
+// Seeds that have once found a fault.
+INSTANTIATE_TEST_SUITE_P(FoundBefore, BadlyTreated, testing::Values(122));
 
 } // namespace
 } // namespace badly_treated
