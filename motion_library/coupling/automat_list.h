@@ -76,9 +76,6 @@ inline constexpr OfEvent<uint8_t>  next_state = {Slot::automat_next_state,      
 // clang-format on
 } // namespace aut
 
-/// The action of every list that may hold parameters of drive blocks.
-inline constexpr uint16_t with_drive_blocks = ncINIT | action_flag::library;
-
 /// The command that lets a halted automat go on where it was; the others are `ncSTART` and `ncSTOP`.
 inline constexpr uint16_t automat_restart = 273;
 

@@ -12,7 +12,7 @@
 ///     if (!booking) ...                                    // `booking.error`, or 0: again in the next call
 ///     blocks.create_all(list);                             // only what the drive has not got yet
 ///     blocks.set(list, dfx::cmp::threshold[1], position);  // what depends on the block's inputs
-///     list.send(..., ncINIT | action_flag::library);
+///     list.send(..., with_drive_blocks);
 ///
 /// When the list is done, `BlockCall::take_answer` and its like mark what it has created.
 #pragma once

@@ -58,6 +58,9 @@ enum class ListKind : uint8_t
     movement_no_shadows
 };
 
+/// The action of every list that may hold parameters of drive blocks.
+inline constexpr uint16_t with_drive_blocks = ncINIT | action_flag::library;
+
 enum class Sent : uint8_t
 {
     accepted,

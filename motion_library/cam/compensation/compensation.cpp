@@ -55,7 +55,6 @@ constexpr uint16_t failed = 9;
 
 constexpr uint8_t first_curve_index = 16;
 constexpr uint16_t curve_version = 0x1000;
-constexpr uint16_t list_action = ncINIT | action_flag::library;
 
 Compensation::Curve& curve_in_work(Call& call) { return call.kept.Curves[call.kept.CurveInWork]; }
 
@@ -218,7 +217,7 @@ Step switch_on(Call& call)
         return Step::wait;
     if (const Booking booking = add_switching_on(list, call.block); !booking)
         return booking.error != 0 ? call.fail(booking.error) : Step::wait;
-    const Step step = call.send(list, ListKind::setup_no_shadows, on_sent, list_action);
+    const Step step = call.send(list, ListKind::setup_no_shadows, on_sent, with_drive_blocks);
     call.kept.SwitchedOn = call.kept.State == on_sent;
     return step;
 }
@@ -229,7 +228,7 @@ Step switch_off(Call& call)
     if (!list)
         return Step::wait;
     add_switching_off(list);
-    const Step step = call.send(list, ListKind::setup_no_shadows, off_sent, list_action);
+    const Step step = call.send(list, ListKind::setup_no_shadows, off_sent, with_drive_blocks);
     call.kept.SwitchedOn = call.kept.State == switching_off;
     return step;
 }

@@ -88,7 +88,7 @@ Step link_master(Call& call)
 
 bool send(Call& call, ParameterList& list, uint8_t waiting_state)
 {
-    call.send(list, ListKind::setup_no_shadows, waiting_state, ncINIT | action_flag::library, 1);
+    call.send(list, ListKind::setup_no_shadows, waiting_state, with_drive_blocks, 1);
     return call.kept.State == waiting_state;
 }
 

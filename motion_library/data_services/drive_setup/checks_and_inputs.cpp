@@ -49,7 +49,7 @@ Step configure_check(BlockCall<MC_KQ_ConfigPowerStageCheck_typ>& call, MC_KQ_Con
         if (!list)
             return Step::wait;
         list.set(parid::motor_test_mode, block.TestMode);
-        return call.send(list, ListKind::setup_no_shadows, waiting, ncINIT | action_flag::library, 1);
+        return call.send(list, ListKind::setup_no_shadows, waiting, with_drive_blocks, 1);
     }
     default: return call.after_list(done_state, error::parameter_list_failed);
     }

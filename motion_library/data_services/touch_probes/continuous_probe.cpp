@@ -157,7 +157,7 @@ int32_t window_step(int32_t period, int32_t offset) { return period != 0 ? perio
 
 Step send_to_latch(MarksCall& call, ParameterList& list, uint8_t waiting_state, uint16_t tail = 0)
 {
-    return call.send(list, ListKind::setup_no_shadows, waiting_state, ncINIT | action_flag::library, tail);
+    return call.send(list, ListKind::setup_no_shadows, waiting_state, with_drive_blocks, tail);
 }
 
 Step configure_blocks(MarksCall& call, Marks& block, DriveBlocks& blocks)

@@ -138,7 +138,7 @@ Step configure_latch(ProbeCall& call, Probe& block, const DriveBlocks& latch)
     latch.set(list, dfx::latch::result_value, block.LastResult);
     if (changed)
         latch.set(list, dfx::latch::mode, probe_flag::without_window);
-    return call.send(list, ListKind::setup_no_shadows, waiting_for_list, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup_no_shadows, waiting_for_list, with_drive_blocks);
 }
 
 Step wait_for_latch(ProbeCall& call, Probe& block)

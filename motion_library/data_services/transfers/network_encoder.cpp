@@ -166,7 +166,7 @@ Step send_encoder(EncoderCall& call, Encoder& block)
             list.set(input_parameters[place], receive_parameters[block.ReceiveIndex[place]].value);
     }
     list.set(parid::virtual_encoder_mode, block.ModeWord);
-    return call.send(list, ListKind::setup_no_shadows, waiting_for_encoder, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup_no_shadows, waiting_for_encoder, with_drive_blocks);
 }
 
 Step wait_for_encoder(EncoderCall& call, Encoder& block)

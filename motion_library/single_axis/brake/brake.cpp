@@ -229,7 +229,7 @@ Step send(Control& call, Block& block)
         list.set(parid::motor_holding_brake_command, start_test);
         call.claim(list, state_brake_test);
     }
-    return call.send(list, ListKind::setup_no_shadows, waiting_for_list, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup_no_shadows, waiting_for_list, with_drive_blocks);
 }
 
 Step wait_for_settings(Control& call)

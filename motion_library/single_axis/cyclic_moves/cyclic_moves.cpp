@@ -365,7 +365,7 @@ Step configure(BlockCall<Block>& call, Block& block)
     if (list.count() == 0)
         return call.go(starting);
     block.StatusReads = 0;
-    return call.send(list, ListKind::setup, waiting_for_configuration, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup, waiting_for_configuration, with_drive_blocks);
 }
 
 template <class Block>
@@ -413,7 +413,7 @@ Step start(BlockCall<Block>& call, Block& block)
     list.set(par_id(object, position ? Slot::cyclic_position_source : Slot::cyclic_speed_source), source);
     list.set(par_id(object, position ? Slot::start_cyclic_position : Slot::start_cyclic_speed),
              options_of(block).unfiltered ? start_without_filters : start_with_filters);
-    return call.send(list, ListKind::movement, waiting_for_start, ncINIT | action_flag::library);
+    return call.send(list, ListKind::movement, waiting_for_start, with_drive_blocks);
 }
 
 template <class Block>

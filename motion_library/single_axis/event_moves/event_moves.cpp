@@ -224,7 +224,7 @@ Step arm(BlockCall<Block>& call, Block& block)
         return call.fail(error::input_parameter_invalid);
     if (const Booking booking = add_event_start(list, call.axis(), start); !booking)
         return booking.error != 0 ? call.fail(booking.error) : Step::wait;
-    return call.send(list, ListKind::movement, waiting_for_list, ncINIT | action_flag::library);
+    return call.send(list, ListKind::movement, waiting_for_list, with_drive_blocks);
 }
 
 template <class Block>

@@ -160,7 +160,7 @@ Step create_block(HomeEncoder& home)
     if (!blocks.create(list, dfx::bit::mode))
         return home.go(reading_cyclic);
     wire_home_bits(list, blocks, home.drive());
-    return home.send(list, ListKind::setup_no_shadows, waiting_for_block, ncINIT | action_flag::library);
+    return home.send(list, ListKind::setup_no_shadows, waiting_for_block, with_drive_blocks);
 }
 
 Step wait_for_block(HomeEncoder& home)

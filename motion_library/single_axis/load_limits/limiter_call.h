@@ -92,7 +92,7 @@ public:
     /// Sends a list, and returns whether the manager has accepted it. Else the block stays in its state or has failed.
     bool sent(ParameterList& list, uint8_t waiting_state)
     {
-        this->send(list, ListKind::setup_no_shadows, waiting_state, ncINIT | action_flag::library);
+        this->send(list, ListKind::setup_no_shadows, waiting_state, with_drive_blocks);
         return block.State == waiting_state;
     }
 

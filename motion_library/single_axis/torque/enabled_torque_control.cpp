@@ -182,7 +182,7 @@ Step create_status(Call& call, Block& block)
     call.claim(list, state_torque_control);
     if (list.count() == 0)
         return call.go(cyclic_setup::read);
-    return call.send(list, ListKind::setup_no_shadows, waiting_for_status, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup_no_shadows, waiting_for_status, with_drive_blocks);
 }
 
 // ---- The lists

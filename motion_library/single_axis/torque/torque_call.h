@@ -97,7 +97,7 @@ public:
     /// Sends a list that sets up or changes torque control. The block has control, and has claimed the axis or commands it.
     Step send_torque_list(ParameterList& list, uint8_t waiting_state)
     {
-        const Step step = this->send(list, ListKind::movement, waiting_state, ncINIT | action_flag::library);
+        const Step step = this->send(list, ListKind::movement, waiting_state, with_drive_blocks);
         block.Engaged |= block.State == waiting_state;
         return step;
     }
@@ -152,8 +152,7 @@ public:
             CopyDecelLimit(&axis(), deceleration);
             list.set(par_id(object(), Slot::halt), deceleration);
         }
-        return this->send(list, ListKind::setup, torque_state::waiting_for_end,
-                          ncINIT | action_flag::library);
+        return this->send(list, ListKind::setup, torque_state::waiting_for_end, with_drive_blocks);
     }
 
     /// The state `waiting_for_end`.

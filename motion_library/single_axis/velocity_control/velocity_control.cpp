@@ -48,7 +48,7 @@ constexpr uint16_t list_error = error::input_parameter_invalid;
 
 Step send(Call& call, ParameterList& list, uint8_t waiting_state)
 {
-    return call.send(list, ListKind::setup_no_shadows, waiting_state, ncINIT | action_flag::library);
+    return call.send(list, ListKind::setup_no_shadows, waiting_state, with_drive_blocks);
 }
 
 // ---- The cyclic values
@@ -273,7 +273,7 @@ Step start(Call& call, Block& block)
     if (block.ModeLatch == velocity_control_mode::coefficient_c1)
         blocks.set(list, speed_variable::coefficient, block.DriveCoefficient);
     add_speed_start(list);
-    switch (list.send(ListKind::movement, call.fb_id(), ncINIT | action_flag::library)) {
+    switch (list.send(ListKind::movement, call.fb_id(), with_drive_blocks)) {
     case Sent::accepted: break;
     case Sent::later:
     case Sent::axis_stopped: return Step::wait; // the next call finds the reason
