@@ -8,7 +8,8 @@
 namespace motion_library
 {
 
-/// Returns whether the library can use `axis`. One that the block has latched before is, without further checks.
+/// Returns whether the library can use `axis`, and else sets `error`. An axis that the block has latched before is not
+/// looked at again.
 bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uint16_t& error);
 
 /// Returns whether values can go from one axis to the other over the network.
@@ -19,7 +20,8 @@ bool on_one_drive_channel(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b);
 
 inline constexpr uint16_t init_not_yet = 0;
 inline constexpr uint16_t init_finished = 1;
-/// Returns whether the axis has got its parameters: one of the two above, or an error.
+/// Returns `init_finished` when the axis has got its parameters, `init_not_yet` before, or the error at which that has
+/// failed.
 uint16_t initDone(const DRX40AXIS_typ* axis);
 
 /// Which conditions `CheckFunctSingle` tests, in this order.
@@ -42,7 +44,7 @@ inline constexpr uint32_t send_channel_active = 0x100;
 inline constexpr uint32_t ready = axis_unchanged | initialised;
 inline constexpr uint32_t ready_to_move = ready | controller_on | homed;
 
-// Of `CheckFunctMulti`, in this order; then `send_channel_active`, when the master sits on another drive.
+// `CheckFunctMulti` tests these, in this order; then `send_channel_active`, when the master sits on another drive.
 inline constexpr uint32_t master_unchanged = 0x10000;
 inline constexpr uint32_t slave_unchanged = 0x20000;
 inline constexpr uint32_t master_initialised = 0x40000;
@@ -51,6 +53,7 @@ inline constexpr uint32_t slave_controller_on = 0x100000;
 inline constexpr uint32_t slave_homed = 0x200000;
 } // namespace check
 
+/// What `CheckFunctSingle` is to test of a block with one axis.
 struct CheckFunctRequest
 {
     const DRX40AXIS_typ* axis;
@@ -60,12 +63,14 @@ struct CheckFunctRequest
     uint16_t newValue3, oldValue3;
     uint32_t flags;
     uint16_t errorId;     ///< out
-    uint8_t channelIndex; ///< send channel
+    uint8_t channelIndex; ///< the send channel for `check::send_channel_active`
 };
 
-/// Returns false for "not yet". Otherwise `errorId` is 0 or the first condition that fails.
+/// Tests the conditions in `flags`. Returns false while the axis is not initialised yet; otherwise `errorId` is 0 or
+/// the error of the first condition that fails.
 bool CheckFunctSingle(CheckFunctRequest&);
 
+/// What `CheckFunctMulti` is to test of a block with a master and a slave.
 struct CheckFunctMultiRequest
 {
     const DRX40AXIS_typ* slave;
@@ -79,9 +84,10 @@ struct CheckFunctMultiRequest
     uint8_t channelIndex;
 };
 
+/// Tests the conditions in `flags` for a master and a slave, and returns as `CheckFunctSingle` does.
 bool CheckFunctMulti(CheckFunctMultiRequest&);
 
-/// State of all blocks that have ended with an error.
+/// Every block that has ended with an error is in this state.
 inline constexpr uint8_t error_state = 255;
 
 /// Returns whether an axis that has been up has lost its drive. Returns false for no axis.
@@ -96,6 +102,7 @@ inline bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
     return connected(a) && connected(b);
 }
 
+/// These return the smaller and the greater number. If one of the two is NaN, they return `a`.
 inline double min(double a, double b) { return b <= a ? b : a; }
 inline double max(double a, double b) { return b >= a ? b : a; }
 

@@ -10,8 +10,8 @@
 namespace motion_library
 {
 
-/// A keyed lock for the time of a scope, or longer after `keep`; false when it was refused. A lock that was held before
-/// stays held.
+/// Holds a keyed lock for the time of a scope, or longer after `keep`. It is false when the lock was refused. A lock
+/// that was held before stays held.
 class ScopedKey
 {
 public:
@@ -37,14 +37,15 @@ private:
     bool taken_;
 };
 
-/// Holds a keyed lock and the object lock; false when one was refused. At the end of its scope it gives back both, the
-/// keyed one only unless the request is on its way.
+/// Holds a keyed lock and the object lock, and is false when one was refused. At the end of its scope it gives both
+/// back, except that the keyed lock stays held for a request that is on its way.
 class AxisRequest
 {
 public:
-    /// Passes the list gate and takes the list lock. Only `during_setup` passes while the drive sets itself up.
+    /// Passes the list gate and takes the list lock. While the drive sets itself up, only a request with `during_setup`
+    /// passes.
     AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, bool during_setup = false);
-    /// Takes the lock of another record.
+    /// Takes the lock of a record other than the parameter list.
     AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key);
     ~AxisRequest();
 
@@ -62,7 +63,7 @@ public:
         return true;
     }
 
-    /// Does the same for the axis's own list header, which the caller has filled.
+    /// Sends, as `send` does, the axis's own list header, which the caller has filled.
     [[nodiscard]] bool send_list(uint16_t action, uint16_t fb_id);
 
 private:

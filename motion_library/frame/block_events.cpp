@@ -14,7 +14,7 @@ namespace motion_library
 namespace
 {
 
-// Of the trace function: for the axis's node, or for all.
+// The trace function makes an entry for the node of an axis, or for all nodes.
 constexpr uint16_t with_axis = 0;
 constexpr uint16_t without_axis = 2;
 

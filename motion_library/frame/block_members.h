@@ -41,6 +41,7 @@ template <class Block> concept HasToken = requires(Block block) { kept_of(block)
 template <class Block> concept HasDeferredError = requires(Block block) { kept_of(block).DeferredError; };
 // clang-format on
 
+/// Returns the input that starts a block: `Execute` or `Enable`.
 template <class Block>
 constexpr bool trigger_of(const Block& block)
 {
@@ -60,6 +61,7 @@ constexpr DRX40AXIS_typ* axis_input_of(const Block& block)
         return block.Axis;
 }
 
+/// Returns the member in which the block keeps the axis that it works on.
 template <HasAxis Block>
 constexpr auto& axis_latch_of(Block& block)
 {
@@ -104,6 +106,7 @@ inline void note(uint8_t& latch, bool input)
         latch = level | waiting;
 }
 
+/// Returns whether an edge has not been served yet.
 inline bool waits(uint8_t latch) { return (latch & waiting) != 0; }
 
 /// Returns whether an edge was waiting; it is served now.

@@ -23,7 +23,8 @@ namespace motion_library
 {
 
 /// A request under construction; it begins empty. It holds the lock of the record and the object lock, and is false when one
-/// was refused. At the end of its scope it gives back both, the first only unless the request is on its way.
+/// was refused. At the end of its scope it gives both back, except that the lock of the record stays held for a request
+/// that is on its way.
 class DataObjectRequest
 {
 public:
@@ -35,7 +36,7 @@ public:
     /// Takes the data from a data object. No more of the name is read than the record holds, which is 11 characters.
     void name_object(const char* name);
 
-    /// Returns whether the manager has accepted the request.
+    /// Hands the request to the manager. Returns whether it was accepted.
     [[nodiscard]] bool send(uint16_t subject, uint16_t action, uint16_t fb_id);
 
 private:
@@ -46,6 +47,7 @@ private:
 /// Returns the answer to the axis's last request, for the holder of the lock.
 ServiceAnswer data_object_answer(const DRX40AXIS_typ* axis);
 
+/// Gives the lock of the axis's request record back.
 void unlock_data_object(const DRX40AXIS_typ* axis, uint8_t& key);
 
 } // namespace motion_library

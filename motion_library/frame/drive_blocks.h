@@ -48,16 +48,16 @@ uint16_t pool_parameter(BlockParameter parameter, uint16_t index);
 /// One setting that a drive block gets when it is created.
 struct Wire
 {
-    /// A constant.
+    /// Makes a setting that is a constant.
     template <class Value>
     constexpr Wire(dfx::Parameter<Value> to, std::type_identity_t<Value> value)
         : target(to), width(sizeof(Value)), bits(bits_of(value))
     {}
-    /// An input that reads another of the caller's drive blocks.
+    /// Makes an input read another of the caller's drive blocks.
     constexpr Wire(dfx::Parameter<uint16_t> input, BlockParameter from)
         : target(input), source(Source::block), link(from)
     {}
-    /// An input that reads a parameter of the axis, be it real or virtual.
+    /// Makes an input read a parameter of the axis, be it real or virtual.
     constexpr Wire(dfx::Parameter<uint16_t> input, Slot from)
         : target(input), source(Source::axis), bits(static_cast<uint32_t>(from))
     {}
@@ -91,7 +91,7 @@ struct DriveBlockRow
 {
     DriveBlockKind kind;
     uint8_t count = 1;
-    std::span<const Wire> wiring = {}; ///< of all instances of the row; each gets its own in this order
+    std::span<const Wire> wiring = {}; ///< the wires of all instances; each gets its own in this order
     uint8_t booked_as = 0;             ///< id of another library block whose instances are shared, 0 = none
 };
 
@@ -113,7 +113,7 @@ public:
     DriveBlocks(const DRX40AXIS_typ* axis, uint16_t fb_id, std::span<const DriveBlockRow> table,
                 uint8_t* owner = nullptr);
 
-    /// `book` and `create_all` pass over this kind: the block's inputs don't need it this time.
+    /// Makes `book` and `create_all` pass over this kind: the block's inputs don't need it this time.
     void leave_out(DriveBlockKind kind);
     /// Books what is missing, under the lock of the pool. What was booked before an error stays booked.
     Booking book();
@@ -128,7 +128,8 @@ public:
     /// Adds the creation and the wiring of every instance that the drive has not made yet, in the order of the table.
     /// The drive runs its blocks in the order of their creation.
     void create_all(ParameterList& list) const;
-    /// Does the same for the one instance that `parameter` belongs to. Returns false when it exists already.
+    /// Adds the creation and the wiring of the one instance that `parameter` belongs to. Returns false when it exists
+    /// already.
     bool create(ParameterList& list, BlockParameter parameter) const;
 
     /// Adds a value in the type of its parameter.

@@ -10,7 +10,8 @@ namespace motion_library
 /// Names a member of both records.
 #define ENGINE_MEMBER(name) [](auto& record) -> decltype((record.name)) { return record.name; }
 
-/// `Records` are the kinds that the engine serves. A member that none of them has does not compile.
+/// Copies members between an engine's record and a block's, leaving out those that the block lacks. `Records` are the
+/// kinds that the engine serves. A member that none of them has does not compile.
 template <class... Records>
 struct EngineRecords
 {

@@ -15,12 +15,12 @@ struct HeldKey
 {
     uint8_t& key;
     KeyedLock& lock;
-    const DRX40AXIS_typ* axis; ///< whose lock it is, 0 = the library's
-    ShiftChannel* shift;       ///< of the lock of a shift channel
+    const DRX40AXIS_typ* axis; ///< the axis whose lock it is, 0 = the library's
+    ShiftChannel* shift;       ///< the shift channel whose lock it is, else 0
 };
 
 // clang-format off
-/// Member of the record, axis whose lock it is, the lock.
+/// Each row names the member of the record, the axis whose lock it is, and the lock.
 #define HELD_KEYS(KEY) \
     KEY(ListLockKey,            axis,    object_of(axis).parArrayLock) \
     KEY(CyclicLockKey,          axis,    object_of(axis).mcMod->cyclicLock) \
@@ -70,6 +70,7 @@ void forget_keys(Block& block)
 
 #undef HELD_KEYS
 
+/// Gives a lock back and clears the block's key.
 inline void give_back(const HeldKey& held)
 {
     if (held.shift != nullptr)

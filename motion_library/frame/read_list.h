@@ -9,7 +9,8 @@
 namespace motion_library
 {
 
-/// Starts the reading and returns as `McNcaction`; the answer is `list_answer`. The caller holds the list lock until then, and the object lock now.
+/// Starts the reading, and returns what `McNcaction` returns; `list_answer` tells when the values are there. The caller
+/// holds the list lock until then, and the object lock now.
 uint16_t read_parameters(DRX40AXIS_typ* axis, std::initializer_list<par_entry_address> parameters,
                          uint16_t fb_id);
 

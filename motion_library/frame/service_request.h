@@ -28,6 +28,7 @@ struct ParameterType
 /// Returns the type of a parameter at once, or nothing when the manager is busy. The caller holds the list lock.
 std::optional<ParameterType> parameter_type(DRX40AXIS_typ* axis, uint16_t par_id);
 
+/// Which parameter is to be read or written, and how.
 struct ServiceRequest
 {
     uint16_t action; ///< ncREAD or ncWRITE, with any `action_flag`
@@ -38,6 +39,7 @@ struct ServiceRequest
     bool during_setup = false;                  ///< also while the drive sets itself up
 };
 
+/// What has become of the attempt to send a request.
 enum class ServiceStart : uint8_t
 {
     accepted,
@@ -45,9 +47,11 @@ enum class ServiceStart : uint8_t
     wrong_type ///< nothing is sent or held
 };
 
+/// Takes the list lock and sends the request. The lock stays held when the request is accepted.
 ServiceStart send_service_request(DRX40AXIS_typ* axis, uint8_t& list_key, const ServiceRequest& request,
                                   uint16_t fb_id);
 
+/// What the drive or the manager has answered so far.
 enum class ServiceAnswer : uint8_t
 {
     pending,
@@ -63,12 +67,13 @@ ServiceAnswer take_service_answer(const DRX40AXIS_typ* axis, uint8_t& list_key, 
 /// Starts reading a parameter of any integer type or a REAL; every other one is `wrong_type`.
 ServiceStart request_number(DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t par_id, uint16_t fb_id);
 
+/// The answer to `request_number`, with the value once it is `done`.
 struct NumberAnswer
 {
     ServiceAnswer answer;
     double value; ///< exact for every type
 
-    /// Returns the value as a position of 32 bits: an integer wraps, a REAL is cut off and limited, NaN is 0.
+    /// The value as a position of 32 bits: an integer wraps, a REAL is cut off and limited, NaN is 0.
     int32_t position;
 };
 

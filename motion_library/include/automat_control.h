@@ -8,16 +8,16 @@
 
 #include "automat_data.h"
 
-/// Writes, starts and halts the automat, all in one. `InitAutData` sends every value, but no events while the automat runs. Unless
-/// the slave is coupled, `Enable` resets the signals and the lock. An input that is set when `Enable` rises
-/// counts as an edge, so clear `Start` before enabling the block again.
+/// Writes, starts and halts the automat, all in one. `InitAutData` sends every value, but no events while the automat
+/// runs. Unless the slave is coupled, `Enable` resets the signals and the lock. An input that is set when `Enable`
+/// rises counts as an edge, so clear `Start` before enabling the block again.
 struct MC_KQ_AutControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutControl";
 
     DRX40AXIS_typ* Slave;          ///< in
     uint8_t LockMode;              ///< in, one of `automat_lock`; sent when it changes
-    float Deceleration;            ///< in, of every halt; 0 = the slave's limit
+    float Deceleration;            ///< in, used for every halt; 0 = the slave's limit
     const CamAutData_typ* AutData; ///< in, copied at the edge of `InitAutData`
     uint16_t ErrorID;              ///< out
     uint8_t ActualStateIndex;      ///< out
@@ -27,7 +27,7 @@ struct MC_KQ_AutControl_typ
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     CamAutData_typ Data;
-    uint16_t ValueOffset[3]; ///< of status, state and cam type in the cyclic values
+    uint16_t ValueOffset[3]; ///< places of status, state and cam type in the cyclic values
     uint8_t Status;
     uint8_t LockLatch;
     uint8_t Signals; ///< the four inputs, as bits of `automat_signal`
@@ -37,7 +37,7 @@ struct MC_KQ_AutControl_typ
     uint8_t StopLatch;
     uint8_t RestartLatch;
     uint8_t InitLatch;
-    uint8_t NextState; ///< of the automat, to be written
+    uint8_t NextState; ///< the state of the automat that is written next
     uint8_t State;
     uint8_t StartToken;
     uint8_t CyclicMark;
@@ -56,7 +56,7 @@ struct MC_KQ_AutControl_typ
     bool Signal4;         ///< in
     bool Start;           ///< in
     bool Stop;            ///< in, halts the slave; the automat can be restarted
-    bool Restart;         ///< in, of a real slave only
+    bool Restart;         ///< in, lets a halted automat go on; only with a real slave
     bool InitAutData;     ///< in
     bool Valid;           ///< out
     bool Busy;            ///< out
@@ -73,7 +73,7 @@ struct MC_KQ_AutCommand_typ
     static constexpr auto exported_name = "MC_KQ_AutCommand";
 
     DRX40AXIS_typ* Slave;        ///< in
-    float Deceleration;          ///< in, of every halt, taken at `Enable`; 0 = the slave's limit
+    float Deceleration;          ///< in, used for every halt, taken at `Enable`; 0 = the slave's limit
     uint8_t LockMode;            ///< in, one of `automat_lock`
     uint16_t ErrorID;            ///< out
     uint8_t ActualStateIndex;    ///< out
@@ -102,7 +102,7 @@ struct MC_KQ_AutCommand_typ
     bool Enable;         ///< in
     bool Start;          ///< in
     bool Halt;           ///< in, halts the slave; the automat can be restarted
-    bool Restart;        ///< in, from StandStill
+    bool Restart;        ///< in, lets a halted automat go on; the slave is in StandStill
     bool Stop;           ///< in, halts the slave and ends the automat
     bool SetSignal1;     ///< in
     bool SetSignal2;     ///< in
@@ -118,8 +118,8 @@ struct MC_KQ_AutCommand_typ
     bool CommandAborted; ///< out
     bool Error;          ///< out
     bool AutStatus3;     ///< out: the automat runs
-    bool AutStatus1;     ///< out: it has been halted
-    bool LockDone;       ///< out, while `SetLock` is set and for one call at least
+    bool AutStatus1;     ///< out: the automat has been halted
+    bool LockDone;       ///< out: the drive has `LockMode`; shown while `SetLock` is set, one call at least
     bool InCam;          ///< out
     bool InCompensation; ///< out
 };
@@ -132,7 +132,7 @@ struct MC_KQ_ReadAutPosition_typ
 
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ErrorID;    ///< out
-    float Position;      ///< out, with `Done`; of a periodic axis within its period
+    float Position;      ///< out, with `Done`; within the period if the axis has one
     DRX40AXIS_typ* AxisLatch;
     uint16_t ErrorNumber;
     uint8_t ListLockKey;

@@ -10,17 +10,19 @@
 #include "automat_values.h"
 #include "motion_block.h"
 
-/// Added to `CamAutCommon_typ::StartMode`: `StartPositionDrive` stands in for `StartPosition`.
+/// With this added to `CamAutCommon_typ::StartMode`, `StartPositionDrive` stands in for `StartPosition`.
 inline constexpr uint8_t start_position_in_drive_units = 0x80;
 
+/// What all states of an automat have in common: the master, the start, and the parameters that the automat reads.
 struct CamAutCommon_typ
 {
-    DRX40AXIS_typ* Master; ///< may be 0 with a `MasterParID`, which is then one of the slave's drive
-    float StartPosition;   ///< of a periodic master: within its period
-    int32_t StartPositionDrive;
-    float StartInterval; ///< below 1 it counts as 1
-    /// Places within the interval; [0] is 0. They must not fall from [1] to [4]: repeat the last one that is in use.
-    /// The drive refuses an interval below the places that it has: write smaller places first, or reset the common part.
+    DRX40AXIS_typ* Master;      ///< may be 0 with a `MasterParID`, which is then one of the slave's drive
+    float StartPosition;        ///< where the master starts the automat; within its period if it has one
+    int32_t StartPositionDrive; ///< see `start_position_in_drive_units`
+    float StartInterval;        ///< the start position comes again after this; below 1 it counts as 1
+    /// The places within the interval for the events `relative_start_1` to `4`; [0] is 0. They must not fall from [1]
+    /// to [4]: repeat the last one that is in use. The drive refuses an interval below the places that it has: write
+    /// smaller places first, or reset the common part.
     float RelStartPosition[5];
     uint8_t StartState;
     float StartDistance; ///< into the start state's cam; -1 drive unit takes the slave over at its speed
@@ -34,6 +36,7 @@ struct CamAutCommon_typ
     uint16_t SlaveLatchParID;
 };
 
+/// One way out of a state: what has to occur, when it takes effect, and where it leads.
 struct CamAutEvent_typ
 {
     uint8_t Type;      ///< one of `automat_event`
@@ -42,7 +45,8 @@ struct CamAutEvent_typ
     uint8_t NextState; ///< 0 to 14, or `automat_state::end`
 };
 
-/// State 0 has only events. Any other one without a cam is not used.
+/// One state of an automat: its cam, the compensation that leads into it, and its events. State 0 has only events. Any
+/// other state without a cam is not used.
 struct CamAutState_typ
 {
     uint8_t Skip;          ///< 1 leaves the state as the drive has it
@@ -68,6 +72,7 @@ struct CamAutState_typ
     CamAutEvent_typ Event[5];
 };
 
+/// A whole automat, as `MC_KQ_InitAutData` and `MC_KQ_AutControl` take it.
 struct CamAutData_typ
 {
     CamAutCommon_typ Common;
@@ -79,7 +84,7 @@ namespace automat_select
 {
 inline constexpr uint8_t common_part = 0;
 inline constexpr uint8_t none = 253;
-inline constexpr uint8_t events_only = 254; ///< of one state
+inline constexpr uint8_t events_only = 254; ///< `EventSelect`: the events of one state, without the state
 inline constexpr uint8_t all = 255;
 } // namespace automat_select
 
@@ -95,7 +100,7 @@ struct MC_KQ_InitAutData_typ
     uint8_t EventSelect;           ///< in, `all`, `none` or `events_only`; 0 to 4 = only that event
     uint8_t StateCount;            ///< in, with all states: at most so many; 0 = no limit
     uint8_t LockMode;              ///< in, one of `automat_lock`
-    uint8_t Force;                 ///< in, not 0: also what the drive has already
+    uint8_t Force;                 ///< in, not 0 = also sends what the drive has already
     const CamAutData_typ* AutData; ///< in, copied at the edge
     uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* MasterLatch;
@@ -129,7 +134,7 @@ struct MC_KQ_InitAutPar_typ
 
     DRX40AXIS_typ* Master;     ///< in; may be 0 with a `MasterParID`
     DRX40AXIS_typ* Slave;      ///< in
-    float StartPosition;       ///< in; these are as in `CamAutCommon_typ`
+    float StartPosition;       ///< in; this and the following inputs are as in `CamAutCommon_typ`
     float StartInterval;       ///< in, at least one drive unit is taken
     uint8_t StartState;        ///< in
     float StartDistance;       ///< in
@@ -178,13 +183,13 @@ struct MC_KQ_InitAutState_typ
 
     DRX40AXIS_typ* Master;       ///< in; may be 0 with a `MasterParID`
     DRX40AXIS_typ* Slave;        ///< in
-    uint8_t StateIndex;          ///< in
-    uint16_t CamDataIndex;       ///< in; these are as in `CamAutState_typ`
+    uint8_t StateIndex;          ///< in, 0 to 14
+    uint16_t CamDataIndex;       ///< in; this and the following inputs are as in `CamAutState_typ`
     int32_t MasterFactor;        ///< in
     int32_t SlaveFactor;         ///< in
     uint16_t InitialRepetitions; ///< in
     uint16_t Repetitions;        ///< in
-    uint8_t CompMode;            ///< in
+    uint8_t CompMode;            ///< in, one of `compensation_mode`
     float CompMasterDistance;    ///< in
     float CompSlaveDistance;     ///< in
     uint8_t CompLimits;          ///< in, 0 or 1
@@ -220,12 +225,12 @@ struct MC_KQ_InitAutEvent_typ
     static constexpr auto exported_name = "MC_KQ_InitAutEvent";
 
     DRX40AXIS_typ* Slave; ///< in
-    uint8_t StateIndex;   ///< in
+    uint8_t StateIndex;   ///< in, 0 to 14
     uint8_t EventIndex;   ///< in, 0 to 4
-    uint8_t Type;         ///< in; these are as in `CamAutEvent_typ`
-    uint8_t Attribute;    ///< in
-    uint32_t Action;      ///< in
-    uint8_t NextState;    ///< in
+    uint8_t Type;         ///< in, one of `automat_event`
+    uint8_t Attribute;    ///< in, one of `event_attribute`
+    uint32_t Action;      ///< in, one of `event_action`
+    uint8_t NextState;    ///< in, 0 to 14 or `automat_state::end`
     uint16_t ErrorID;     ///< out
     DRX40AXIS_typ* SlaveLatch;
     CamAutEvent_typ EventLatch;
@@ -274,10 +279,10 @@ MOTION_BLOCK(MC_KQ_ResetAutPar);
 /// `Mode` of `MC_KQ_CheckAutCompensation`.
 namespace compensation_check
 {
-inline constexpr int16_t both_distances = 1;        ///< only tells whether they are possible
+inline constexpr int16_t both_distances = 1;        ///< only tells whether the two are possible
 inline constexpr int16_t least_master_distance = 2; ///< for `CompSlaveDistance`
 inline constexpr int16_t most_slave_distance = 3;   ///< for `CompMasterDistance`
-inline constexpr int16_t least_slave_distance = 4;  ///< likewise
+inline constexpr int16_t least_slave_distance = 4;  ///< for `CompMasterDistance`
 } // namespace compensation_check
 
 /// Has the slave's drive plan a compensation without running it. One that exceeds the limits gives 29310.
@@ -299,9 +304,9 @@ struct MC_KQ_CheckAutCompensation_typ
     float CompMaxSlaveVelocity; ///< in, 0 = the slave's limit
     float CompMinSlaveVelocity; ///< in
     float CompMaxAccel1;        ///< in, 0 = the slave's limit
-    float CompMaxAccel2;        ///< in, likewise
+    float CompMaxAccel2;        ///< in, 0 = the slave's limit
     uint16_t ErrorID;           ///< out
-    float Distance;             ///< out, with `Done`
+    float Distance;             ///< out, with `Done`: the distance that `Mode` asks for
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     float DriveMasterSpeed;

@@ -39,7 +39,7 @@ inline constexpr uint8_t at_once = 0;
 inline constexpr uint8_t at_state_end = 12;
 } // namespace event_attribute
 
-/// What happens beside the change of state.
+/// What an event does beside changing the state.
 namespace event_action
 {
 inline constexpr uint32_t none = 0;
@@ -61,7 +61,7 @@ inline constexpr uint16_t line = 0xFFFF; ///< master and slave length 1: the sta
 inline constexpr uint16_t point = 0xFFFE; ///< length 0: the state consists of its compensation
 } // namespace cam_index
 
-/// How a state is entered.
+/// How a state is entered: `CompMode`.
 namespace compensation_mode
 {
 inline constexpr uint8_t none = 0;
@@ -71,6 +71,8 @@ inline constexpr uint8_t master_latch = 32;     ///< the master distance counts 
 inline constexpr uint8_t slave_absolute = 33;   ///< the slave distance is a position
 inline constexpr uint8_t slave_latch = 34;      ///< the slave distance counts from a latched position
 inline constexpr uint8_t distances_direct = 35; ///< as `distances`, also out of the middle of a cam
+/// The next three modes only bring the slave to the speed of the cam. The first does so at `CompMaxAccel1`, the second
+/// over the master distance, the third over the slave distance.
 inline constexpr uint8_t speed_by_acceleration = 36;
 inline constexpr uint8_t speed_by_master_distance = 37;
 inline constexpr uint8_t speed_by_slave_distance = 38;
@@ -79,7 +81,7 @@ inline constexpr uint8_t both_absolute = 40;   ///< both distances are positions
 inline constexpr uint8_t master_interval = 41; ///< as `both_absolute`, the master's within the start interval
 } // namespace compensation_mode
 
-/// When factors, distances and the master's speed take effect that are written while the automat runs.
+/// `LockMode`: when the factors, distances and master speed that are written while the automat runs take effect.
 namespace automat_lock
 {
 inline constexpr uint8_t none = 0;             ///< each by itself, when its state is entered next

@@ -31,8 +31,8 @@ namespace error_command
 inline constexpr uint16_t warning = 0;
 inline constexpr uint16_t error = 1; ///< the movement goes on
 inline constexpr uint16_t stop = 2;  ///< an error, and a stop with the limit of the deceleration
-inline constexpr uint16_t stop_and_switch_off = 3; ///< the same, and then the controller goes off
-inline constexpr uint16_t ramp_and_switch_off = 4; ///< the same without position control
+inline constexpr uint16_t stop_and_switch_off = 3; ///< as `stop`, and then the controller goes off
+inline constexpr uint16_t ramp_and_switch_off = 4; ///< as before, without position control
 inline constexpr uint16_t coast = 5; ///< the controller goes off at once; not with a holding brake
 } // namespace error_command
 
@@ -57,9 +57,9 @@ struct MC_ReadAxisError_typ
     DRX40AXIS_typ* Axis; ///< in
     char* DataAddress;   ///< in, 0 = no text
     uint16_t DataLength; ///< in, 0 without a text
-    char DataObjectName
-        [13]; ///< in, text module or `BUILT_IN_ERROR_TEXTS`; empty = the module configured for the axis
-    uint16_t ErrorID;        ///< out, of this block itself
+    /// in, name of a text module or `BUILT_IN_ERROR_TEXTS`; empty = the module that is configured for the axis
+    char DataObjectName[13];
+    uint16_t ErrorID;        ///< out, an error of this block itself
     uint16_t AxisErrorID;    ///< out, 0 = none
     uint16_t AxisErrorCount; ///< out, records of all kinds that are not acknowledged
     uint16_t DataLengthLatch;
@@ -89,7 +89,7 @@ struct MC_KQ_ReadAxisError_typ
     DRX40AXIS_typ* Axis;           ///< in, or `all_axes()`
     uint16_t Mode;                 ///< in, bits of `error_reading`
     ErrorTextConfig Configuration; ///< in; the buffer may be another one for each record
-    uint16_t ErrorID;              ///< out, of this block itself
+    uint16_t ErrorID;              ///< out, an error of this block itself
     ErrorRecord_typ ErrorRecord;   ///< out
     uint16_t FunctionErrorCount;   ///< out
     uint16_t AxisErrorCount;       ///< out
@@ -121,7 +121,7 @@ struct MC_KQ_AxisErrorCollector_typ
     static constexpr auto exported_name = "MC_KQ_AxisErrorCollector";
 
     DRX40AXIS_typ* Axis; ///< in
-    uint16_t ErrorID;    ///< out, of this block itself
+    uint16_t ErrorID;    ///< out, an error of this block itself
     DRX40AXIS_typ* AxisLatch;
     uint8_t reserved_12[4];
     uint16_t ErrorNumber;
@@ -130,8 +130,8 @@ struct MC_KQ_AxisErrorCollector_typ
     bool Valid;         ///< out
     bool Busy;          ///< out
     bool Error;         ///< out
-    bool FunctionError; ///< out, of a function block
-    bool AxisError;     ///< out, of the drive or the manager
+    bool FunctionError; ///< out: an error of a function block is pending
+    bool AxisError;     ///< out: an error of the drive or the manager is pending
     bool AxisWarning;   ///< out
     bool ErrorStop;     ///< out
 };

@@ -1,5 +1,5 @@
-/// The parameters of an axis as a whole: from the axis structure to the drive, and between the structure and a data object.
-/// And single ones by their PLCopen number, in user units.
+/// Blocks that send the parameters of the axis structure to the drive, save them as a data object and load them, and
+/// blocks that read and write single ones by their PLCopen number, in user units.
 ///
 /// Unlike what is written by ParID, the library learns of all that these blocks send: limits and basis values hold for
 /// the next move block. The reason for a failure stands in the axis's error list.
@@ -9,7 +9,8 @@
 
 #include "actions.h"
 
-/// `MC_KQ_InitAxisSubjectPar::Subject`, and what it needs. Else the block ends with 29238, or 29235 on a virtual axis.
+/// `Subject` of `MC_KQ_InitAxisSubjectPar`, each with what it needs. Without that the block ends with 29238, or 29235
+/// on a virtual axis.
 namespace axis_subject
 {
 inline constexpr uint16_t limits = ncLIMITS;         ///< no movement
@@ -23,7 +24,7 @@ inline constexpr uint16_t trigger_stop = ncTRIGGER_STOP; ///< real axis
 inline constexpr uint16_t stop = ncMOVE_STOP;            ///< controller off, no movement
 } // namespace axis_subject
 
-/// `ParameterNumber`. "w" can be written too; "real" does not exist on a virtual axis.
+/// The values of `ParameterNumber`. Those marked "w" can be written too; those marked "real" do not exist on a virtual axis.
 namespace plcopen_parameter
 {
 inline constexpr int16_t commanded_position = 1;
@@ -52,23 +53,42 @@ inline constexpr int16_t basis_deceleration_neg = 1006;
 inline constexpr int16_t units_factor = 1007; ///< drive units per user unit
 inline constexpr int16_t period = 1008;       ///< drive units
 inline constexpr int16_t move_window = 1009;  ///< w, real; a target this near is taken the short way round
-/// w, 0, 1, 2 or 4: the drive's mode for cyclic positions.
+/// w, one of `receive_interpolation`: how the drive interpolates cyclic set positions.
 inline constexpr int16_t position_interpolation = 1010;
 inline constexpr int16_t other_interpolation = 1011; ///< w, the same for the other cyclic set values
-/// w, what replaces move inputs of 0: 1 the limits (real), 2 the basis values, 255 nothing
+/// w, one of `limit_set`: what stands in for a speed or a ramp of 0 at the inputs of a block.
 inline constexpr int16_t stop_config_mode = 1012;
-/// w, stop configuration 0 to 3 for `MC_Stop`; 255 = its deceleration.
+/// w, the stop configuration 0 to 3 that `MC_Stop` uses, or `no_stop_configuration`.
 inline constexpr int16_t stop_mode = 1013;
-/// w, 0 to 3, odd with a period: how the drive ignores its software limits. Other than 0, the axis moves without homing.
+/// w, bits of `software_limit_mode`; an axis with a period needs `pass`. With any bit the axis moves without homing.
 inline constexpr int16_t sw_limit_mode = 1014;
-inline constexpr int16_t max_acceleration_torque =
-    1015;                                           ///< real; read from the drive, once for each `Enable`
-inline constexpr int16_t half_encoder_range = 1016; ///< real
-inline constexpr int16_t network_cycle_time = 1017; ///< µs; not `Valid` until the drive is up
-inline constexpr int16_t drive_cycle_time = 1018;   ///< µs, of its cyclic data; likewise
-inline constexpr int16_t configured_units_factor = 1019; ///< of the deployment
-inline constexpr int16_t configured_period = 1020;       ///< of the deployment, drive units
+/// real; it is read from the drive, once for each `Enable`.
+inline constexpr int16_t max_acceleration_torque = 1015;
+inline constexpr int16_t half_encoder_range = 1016;      ///< real
+inline constexpr int16_t network_cycle_time = 1017;      ///< µs; not `Valid` until the drive is up
+inline constexpr int16_t drive_cycle_time = 1018;        ///< µs, of the cyclic data; `Valid` as 1017
+inline constexpr int16_t configured_units_factor = 1019; ///< as the deployment gives it
+inline constexpr int16_t configured_period = 1020;       ///< as the deployment gives it, drive units
 } // namespace plcopen_parameter
+
+/// The values of `plcopen_parameter::stop_config_mode`.
+namespace limit_set
+{
+inline constexpr uint8_t axis = 1;            ///< the limits of the axis; only on a real axis
+inline constexpr uint8_t basis_movements = 2; ///< the values of its basis movements
+inline constexpr uint8_t none = 255;          ///< an axis starts with this
+} // namespace limit_set
+
+/// With this value of `plcopen_parameter::stop_mode`, which an axis starts with, `MC_Stop` uses its `Deceleration`.
+inline constexpr uint8_t no_stop_configuration = 255;
+
+/// The bits of `plcopen_parameter::sw_limit_mode`: how the drive treats its software limits.
+namespace software_limit_mode
+{
+inline constexpr uint8_t watch = 0;           ///< the axis keeps within them
+inline constexpr uint8_t pass = 0x1;          ///< the axis moves past them
+inline constexpr uint8_t stay_at_limit = 0x2; ///< a coupled axis stays at a limit
+} // namespace software_limit_mode
 
 /// Sends all parameters of the axis structure to the drive. A real axis must be Disabled, a virtual one stand still.
 /// A new edge while Busy does nothing, in this block and the next three.

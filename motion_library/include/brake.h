@@ -1,4 +1,4 @@
-/// The holding brake of the motor of a real axis: switching, configuring and testing it. The brake stays as it was switched
+/// Blocks that switch, configure and test the holding brake of the motor of a real axis. The brake stays as it was switched
 /// and configured when a block ends. An edge of `Execute` while a block is Busy is ignored.
 #pragma once
 
@@ -8,7 +8,7 @@
 namespace brake_command
 {
 inline constexpr uint8_t engage = 0;  ///< in Disabled, with `MC_KQ_BrakeControl` also in StandStill
-inline constexpr uint8_t release = 1; ///< likewise; a hanging load then falls
+inline constexpr uint8_t release = 1; ///< as `engage`; a hanging load then falls
 inline constexpr uint8_t set_up_test = 2;
 inline constexpr uint8_t test = 4; ///< in StandStill; with the values that the drive has
 inline constexpr uint8_t set_up_and_test = set_up_test | test;
@@ -23,7 +23,7 @@ struct BrakeConfig_typ
     /// F0 to F7. F0, F6, F7 and F5 set the bits 0, 4, 5 and 7 of the drive's mode word; F1, F2, F3 and F4 clear its
     /// bits 1, 2, 3 and 6. With F0 the brake follows the controller; with F1 no command moves it while that is on.
     bool Flag[8];
-    int32_t FilterTime;   ///< of the drive's monitoring of the brake
+    int32_t FilterTime;   ///< filter time of the drive's monitoring of the brake
     uint8_t HighModeBits; ///< bits 8 to 15 of the mode word
     uint8_t reserved_13[3];
 };

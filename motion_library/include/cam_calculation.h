@@ -18,7 +18,7 @@ struct MC_KQ_GetCamSlavePosition_typ
     static constexpr auto exported_name = "MC_KQ_GetCamSlavePosition";
 
     DRX40AXIS_typ* Master;             ///< in, only for its units; 0 = master positions are in drive units
-    DRX40AXIS_typ* Slave;              ///< in, likewise
+    DRX40AXIS_typ* Slave;              ///< in, only for its units; 0 = slave positions are in drive units
     char DataObjectName[13];           ///< in, empty = the cam lies at `DataAddress`
     const CamProfileData* DataAddress; ///< in
     float MasterPosition;              ///< in, from 0 to the cam's period times `MasterFactor`
@@ -45,7 +45,7 @@ struct MC_KQ_GetCamMasterPosition_typ
     static constexpr auto exported_name = "MC_KQ_GetCamMasterPosition";
 
     DRX40AXIS_typ* Master;             ///< in, only for its units; 0 = master positions are in drive units
-    DRX40AXIS_typ* Slave;              ///< in, likewise
+    DRX40AXIS_typ* Slave;              ///< in, only for its units; 0 = slave positions are in drive units
     char DataObjectName[13];           ///< in, empty = the cam lies at `DataAddress`
     const CamProfileData* DataAddress; ///< in
     float StartMasterPosition;         ///< in, where the search begins

@@ -9,7 +9,8 @@
 #include "error_record.h"
 #include "motion_block.h"
 
-/// Downloads a profile from memory, in place of the one that had the index. It must not change while the block is Busy.
+/// Downloads a profile from memory, in place of the one that had the index. The profile must not change while the block
+/// is Busy.
 struct MC_KQ_DownloadCamProfileData_typ
 {
     static constexpr auto exported_name = "MC_KQ_DownloadCamProfileData";
@@ -25,7 +26,7 @@ struct MC_KQ_DownloadCamProfileData_typ
     uint8_t State;
     uint8_t DataObjectLockKey;
     bool Execute;  ///< in
-    bool Periodic; ///< in, `MC_CamIn` repeats this cam
+    bool Periodic; ///< in, TRUE = `MC_CamIn` repeats this cam
     bool Done;     ///< out
     bool Busy;     ///< out
     bool Error;    ///< out
@@ -52,7 +53,7 @@ struct MC_KQ_DownloadCamProfileObj_typ
     uint16_t ErrorNumber;
     uint8_t State;
     bool Execute;  ///< in
-    bool Periodic; ///< in, `MC_CamIn` repeats this cam
+    bool Periodic; ///< in, TRUE = `MC_CamIn` repeats this cam
     bool Done;     ///< out
     bool Busy;     ///< out
     bool Error;    ///< out
@@ -80,7 +81,7 @@ struct MC_CamTableSelect_typ
     uint8_t State;
     uint8_t DataObjectLockKey;
     bool Execute;  ///< in
-    bool Periodic; ///< in, `MC_CamIn` repeats this cam
+    bool Periodic; ///< in, TRUE = `MC_CamIn` repeats this cam
     bool Done;     ///< out
     bool Busy;     ///< out
     bool Error;    ///< out
@@ -100,7 +101,7 @@ struct MC_KQ_SaveCamProfileObj_typ
     uint16_t Version;                  ///< in, 0 to 9999
     uint16_t ErrorID;                  ///< out
     ErrorRecord_typ ErrorRecord;       ///< out, why the object could not be made
-    uint32_t Ident;                    ///< out, of the object, as long as `Done`
+    uint32_t Ident;                    ///< out, ident of the data object, as long as `Done`
     char NameLatch[13];
     const CamProfileData* DataLatch;
     uint16_t VersionLatch;

@@ -31,13 +31,13 @@ struct MC_KQ_CamDwell_typ
     float MasterStartPosition;   ///< in, where the lead-in has ended
     float DwellMasterDistance;   ///< in, 0 = cam follows cam
     float MasterFactor;          ///< in, stretches the cam; rounded to a whole number
-    float SlaveFactor;           ///< in, likewise
+    float SlaveFactor;           ///< in, stretches the cam along the slave; rounded to a whole number
     uint8_t CamTableID;          ///< in, 1 to 14 or `cam_table_id::line`
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
     /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
     uint16_t StartCouplingParID;
-    uint16_t EndCouplingParID; ///< in, likewise for `EndCoupling`, when it rises above 0
+    uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
@@ -58,9 +58,9 @@ struct MC_KQ_CamDwell_typ
     uint16_t EndParIDLatch;
     uint16_t ErrorNumber;
     uint16_t DeferredError;
-    int32_t ConfirmedDwell; ///< that the drive has
+    int32_t ConfirmedDwell; ///< the dwell that the drive has
     uint16_t reserved_132[6];
-    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t CyclicMark;
     uint8_t MasterListLockKey;
     uint16_t CamTypeOffset;
@@ -94,9 +94,9 @@ struct MC_KQ_CamDwell_typ
 };
 MOTION_BLOCK(MC_KQ_CamDwell);
 
-/// Needs no cam: the drive computes each section of the movement, from rest to rest. The lead-in lengthens the first one.
-/// An end request leaves a section at once, and waits during a dwell. A master that runs back takes the slave no further
-/// than to the start of its section.
+/// Moves the slave in sections from rest to rest, with a dwell after each. It needs no cam: the drive computes the
+/// sections. The lead-in lengthens the first one. An end request leaves a section at once, and waits during a dwell. A
+/// master that runs back takes the slave no further than to the start of its section.
 struct MC_KQ_AutoCamDwell_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutoCamDwell";
@@ -109,13 +109,13 @@ struct MC_KQ_AutoCamDwell_typ
     float LeadOutSlaveDistance;  ///< in
     float MasterStartPosition;   ///< in; the first section begins `LeadInMasterDistance` before it
     float DwellMasterDistance;   ///< in, 0 = section follows section
-    float CamMasterDistance;     ///< in, of one section; two drive units at least
+    float CamMasterDistance;     ///< in, length of one section; two drive units at least
     float CamSlaveDistance;      ///< in
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
     /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
     uint16_t StartCouplingParID;
-    uint16_t EndCouplingParID; ///< in, likewise for `EndCoupling`, when it rises above 0
+    uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
@@ -133,10 +133,10 @@ struct MC_KQ_AutoCamDwell_typ
     uint16_t EndParIDLatch;
     uint16_t ErrorNumber;
     uint16_t DeferredError;
-    int32_t ConfirmedDwell; ///< that the drive has
+    int32_t ConfirmedDwell; ///< the dwell that the drive has
     uint8_t Request;
     uint8_t reserved_117[11];
-    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t CyclicMark;
     uint8_t MasterListLockKey;
     uint8_t SendChannel;

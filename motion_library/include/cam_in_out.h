@@ -40,7 +40,7 @@ struct MC_CamIn_typ
     float MasterOffset;    ///< in; with a `MasterParID` in drive units
     float SlaveOffset;     ///< in
     float MasterScaling;   ///< in, stretches the cam along the master; rounded to a whole number, at least 1
-    float SlaveScaling;    ///< in, stretches it along the slave; rounded to a whole number
+    float SlaveScaling;    ///< in, stretches the cam along the slave; rounded to a whole number
     uint8_t StartMode;     ///< in, one of `cam_in_start`
     uint8_t CamTableID;    ///< in, 1 to 14 or one of `cam_in_table`
     uint16_t MasterParID;  ///< in, parameter of the master's drive to follow; 0 = its set position
@@ -59,7 +59,7 @@ struct MC_CamIn_typ
     uint16_t MasterParIDLatch;
     uint16_t ErrorNumber;
     int32_t PeriodStart; ///< master position at which the running period of the cam began
-    int32_t MasterValue; ///< of `MasterParID`, at the start
+    int32_t MasterValue; ///< value of `MasterParID` at the start
     uint8_t reserved_76[4];
     uint16_t StateOffset; ///< this and the other two offsets: places in the cyclic values
     uint8_t Request;

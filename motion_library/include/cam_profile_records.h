@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+/// A profile consists of so many polynomials at most.
 inline constexpr uint32_t most_cam_polynomials = 128;
 
 /// Room for a profile of any size. Blocks take the address of `head`.
@@ -31,6 +32,7 @@ enum class CamSectionLaw : uint16_t
     harmonic_combination = 8, ///< one second derivative, which it needs, and the slope at the other end; 6
 };
 
+/// `CamSectionPoint::mode`: what the positions of a point count from.
 namespace cam_point_mode
 {
 inline constexpr uint8_t absolute = 0;
@@ -48,7 +50,7 @@ struct CamSectionPoint
     float secondDerivative;
     uint8_t mode; ///< one of `cam_point_mode`
     uint8_t reserved;
-    CamSectionLaw law; ///< of the section that starts here
+    CamSectionLaw law; ///< motion law of the section that starts here
     float lambda;      ///< master position of that section's turning point; 0 = the law chooses it
 };
 static_assert(sizeof(CamSectionPoint) == 24);
@@ -63,6 +65,7 @@ inline constexpr uint16_t best_fit_degree_5 = 0x0400; ///< smooths: meets only t
 inline constexpr uint16_t best_fit_degree_6 = 0x0500;
 } // namespace cam_interpolation
 
+/// How `MC_KQ_CalcCamFromPoints` makes a profile of its table.
 struct CamPointsOptions
 {
     uint16_t mode; ///< one of `cam_interpolation`

@@ -22,7 +22,7 @@ struct CamSwitchState_typ
     uint16_t MasterParIDLatch;
     uint16_t ErrorNumber;
     uint16_t DeferredError;
-    uint16_t TrackOffset; ///< of the track in use, in the cyclic values
+    uint16_t TrackOffset; ///< place of the track in use, in the cyclic values
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
     uint8_t MasterListLockKey;
@@ -40,6 +40,7 @@ struct CamSwitchState_typ
     uint8_t OwnerId;
 };
 
+/// The windows of `MC_DigitalCamSwitch`.
 struct CamSwitches_typ
 {
     uint8_t reserved_0[4];
@@ -48,14 +49,16 @@ struct CamSwitches_typ
     float Period; ///< 0 = the master's own
 };
 
+/// The digital output that `MC_DigitalCamSwitch` switches.
 struct CamSwitchOutput_typ
 {
-    DRX40AXIS_typ* Axis; ///< whose drive has the output
+    DRX40AXIS_typ* Axis; ///< the axis whose drive has the output
     uint8_t Slot;
     uint8_t OutputNumber;
     uint8_t reserved_6[2];
 };
 
+/// How `MC_DigitalCamSwitch` makes up for the delays of what it switches, and for a master that trembles.
 struct CamTrackOptions_typ
 {
     int32_t OnCompensation;  ///< ms by which the output is switched on early
@@ -79,7 +82,7 @@ struct MC_DigitalCamSwitch_typ
     CamSwitches_typ SwitchesLatch;
     CamTrackOptions_typ TrackOptionsLatch;
     uint32_t EnableMaskLatch;
-    uint8_t Track;     ///< that was written last
+    uint8_t Track;     ///< the track of the drive that was written last
     bool SelectionOff; ///< a list has told the drive to keep its track, and has not been done to its end
     uint8_t reserved_322[6];
     CamSwitchState_typ Internal;
@@ -94,12 +97,13 @@ struct MC_DigitalCamSwitch_typ
     bool Error;               ///< out
     uint8_t SwitchesRequest;
     uint8_t OptionsRequest;
-    bool SwitchesSent; ///< and not in use yet
+    bool SwitchesSent; ///< the windows are sent, and not in use yet
     bool OptionsSent;
     uint8_t reserved_373;
 };
 MOTION_BLOCK(MC_DigitalCamSwitch);
 
+/// The windows of one track of `MC_KQ_DigitalCamSwitch`.
 struct CamSwitchTrack_typ
 {
     float FirstOnPosition[64];
@@ -127,7 +131,7 @@ struct MC_KQ_DigitalCamSwitch_typ
     float PeriodOffset;           ///< in: where the period starts
     CamSwitchTrack_typ Tracks[5]; ///< in
     uint16_t MasterParID;         ///< in: 0 = the master's set position; the units stay those of `Axis`
-    DRX40AXIS_typ* OutputAxis;    ///< in: whose drive switches, 0 = the master's
+    DRX40AXIS_typ* OutputAxis;    ///< in: the axis whose drive switches, 0 = the master's
     uint16_t TargetParID;         ///< in: gets the signal as its source, 0 = none
     uint8_t Slot;                 ///< in: 0 = no digital output
     uint8_t OutputNumber;         ///< in: 0 = no digital output
@@ -146,9 +150,9 @@ struct MC_KQ_DigitalCamSwitch_typ
     CamSwitchTrack_typ TracksLatch[5];
     CamSwitchState_typ Internal;
     float OptionsLatch[4];   ///< the compensations, the filter time and the hysteresis
-    DRX40AXIS_typ* SlotAxis; ///< on whose channel the block holds `SwitchSlot`, 0 = none
+    DRX40AXIS_typ* SlotAxis; ///< the block holds `SwitchSlot` on this axis's channel, 0 = none
     uint16_t TargetParIDLatch;
-    uint16_t SignalOffset; ///< of the signals of all switches, in the cyclic values
+    uint16_t SignalOffset; ///< place of the signals of all switches in the cyclic values
     uint8_t SwitchSlot;
     uint8_t StartOptionLatch;
     uint8_t StartTrack;
@@ -170,7 +174,7 @@ struct MC_KQ_DigitalCamSwitch_typ
     bool Enable;            ///< in
     bool ReadOutputState;   ///< in
     bool EnableTargetParID; ///< in: FALSE keeps the signal from `TargetParID`
-    bool EnableOutput;      ///< in: FALSE keeps it from the digital output
+    bool EnableOutput;      ///< in: FALSE keeps the signal from the digital output
     bool SwitchTrack;       ///< in: a rising edge selects `TrackNumber`
     bool LoadTrack;         ///< in: a rising edge loads that track; not along with `SwitchTrack` (29256)
     bool UpdateOptions;     ///< in: a rising edge takes compensations, filter time and hysteresis over

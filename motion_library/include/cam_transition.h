@@ -16,15 +16,17 @@ inline constexpr uint16_t lead_out = 4;
 inline constexpr uint16_t all = 7;
 } // namespace coupling_option
 
+/// `AutoFactorMode`: whether the block chooses the master factor itself.
 namespace auto_factor_mode
 {
 inline constexpr uint16_t off = 0;
 inline constexpr uint16_t by_speed = 1; ///< the master factor is chosen so that a pass lasts `AutoFactorTime`
 } // namespace auto_factor_mode
 
-/// Needs a slave that is switched on, homed and in StandStill. While `Enable` is set, the slave waits for `EnterCam` and then
-/// for the start position, which comes again in every interval. After the lead-out it waits for the next request. When
-/// `Enable` falls, and before an error shows, the slave is halted at its limit of deceleration.
+/// Repeats a cam in each interval of the master. It needs a slave that is switched on, homed and in StandStill. While
+/// `Enable` is set, the slave waits for `EnterCam` and then for the start position, which comes again in every
+/// interval. After the lead-out it waits for the next request. When `Enable` falls, and before an error shows, the
+/// slave is halted at its limit of deceleration.
 ///
 /// With transitions, new factors begin with a pass, and every pass begins in its interval as before. The stretched cam has
 /// to stay shorter than the interval then, also with the automatic factor. An update with another `CamTableID` that comes
@@ -50,13 +52,13 @@ struct MC_KQ_CamTransition_typ
     float SlaveInterval;       ///< in
     float MasterStartPosition; ///< in, where the first pass begins
     float MasterFactor;        ///< in, stretches the cam; rounded to a whole number
-    float SlaveFactor;         ///< in, likewise
+    float SlaveFactor;         ///< in, stretches the cam along the slave; rounded to a whole number
     uint8_t CamTableID;        ///< in, 1 to 14 or `cam_table_id::line`
     uint16_t MasterParID;      ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;      ///< in; 0 = the speed that the master has at `Enable`
     // The next four are read at `Enable` only.
     uint16_t EnterCamParID;   ///< in, parameter of the slave's drive that acts like `EnterCam`; 0 = none
-    uint16_t LeaveCamParID;   ///< in, likewise for `LeaveCam`, when it rises above 0
+    uint16_t LeaveCamParID;   ///< in, parameter that acts like `LeaveCam` when it rises above 0
     uint16_t CouplingOptions; ///< in, bits of `coupling_option`
     uint16_t AutoFactorMode;  ///< in, one of `auto_factor_mode`
     float AutoFactorTime;     ///< in, s; five cycles of the slave's drive at least
@@ -94,7 +96,7 @@ struct MC_KQ_CamTransition_typ
     };
     Gap NewGap;
     Gap GapInForce;
-    int32_t MasterPeriod; ///< of the cam
+    int32_t MasterPeriod; ///< length of the cam without its factor
     int32_t SentMasterFactor;
     Gap SentGap;
     uint16_t SpeedParID;
@@ -138,7 +140,7 @@ struct MC_KQ_CamTransition_typ
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;
-    bool UpdateIsOpen; ///< it has been sent, and `ParametersUpdated` has not been shown
+    bool UpdateIsOpen; ///< an update has been sent, and `ParametersUpdated` has not been shown
     bool ListChangesAutomat;
     uint8_t reserved_243[13];
 };

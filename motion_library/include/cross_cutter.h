@@ -11,7 +11,7 @@ inline constexpr uint16_t at_once = 0;
 /// The first cut lies at `StartPosition`, or some intervals later.
 inline constexpr uint16_t at_start_position = 0x100;
 inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted
-/// Added to one of the three: `LengthCorrection` moves the coming cut, not the one after it.
+/// With this added to one of the three, `LengthCorrection` moves the coming cut, not the one after it.
 inline constexpr uint16_t correct_at_once = 0x8000;
 } // namespace cut_mode
 
@@ -32,8 +32,8 @@ struct MC_KQ_CrossCutterControl_typ
 
     DRX40AXIS_typ* Master;    ///< in; may be 0 with a `MasterParID`
     DRX40AXIS_typ* Slave;     ///< in
-    float SyncMasterDistance; ///< in, of a cut; 0 = computed from the knife's radius
-    float SyncSlaveDistance;  ///< in, of a cut; less than the period
+    float SyncMasterDistance; ///< in, way of the material during a cut; 0 = computed from the knife's radius
+    float SyncSlaveDistance;  ///< in, way of the knife during a cut; less than the period
     float ProductLength;      ///< in, longer than a cut
     float LengthCorrection;   ///< in, taken at `Update`
     int16_t SyncSpeedPercent; ///< in, the knife is so much faster than the material; from -50
@@ -48,13 +48,13 @@ struct MC_KQ_CrossCutterControl_typ
     uint16_t MasterParID;     ///< in, 0 = the master's set position
     float MasterMaxVelocity;  ///< in; 0 = the speed that the master has
     uint16_t ErrorID;         ///< out
-    uint32_t CutCount;        ///< out, since `Enable`
-    int32_t LatchedPosition;  ///< out, of the master at the coming cut, in drive units
+    uint32_t CutCount;        ///< out, cuts since `Enable`
+    int32_t LatchedPosition;  ///< out, master position of the coming cut, in drive units
 
     /// The inputs in drive units.
     struct Cut
     {
-        int32_t MasterDistance; ///< of a cut
+        int32_t MasterDistance; ///< this and the next are the ways during a cut
         int32_t SlaveDistance;
         int32_t Length;
         int32_t Correction;
@@ -73,7 +73,7 @@ struct MC_KQ_CrossCutterControl_typ
         Cut Values;
         int32_t FirstSlaveDistance; ///< from where the knife stands, or parks, to its first cut
         int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
-        int32_t ProgrammedOffset;   ///< the one that the drive was given last
+        int32_t ProgrammedOffset;   ///< the offset that the drive was given last
         int32_t FirstReference;     ///< as the drive has it
         int32_t LastLatch;
         uint16_t Mode;
@@ -93,7 +93,7 @@ struct MC_KQ_CrossCutterControl_typ
         bool Cutting;         ///< `Signal`, as it was taken last
         bool ChangeSignalled; ///< the automat has the signal to park or to go on
         bool SignalledWhileCutting;
-        bool UpdateWaits; ///< its inputs are taken, its list is not sent yet
+        bool UpdateWaits; ///< the inputs of an update are taken, its list is not sent yet
         uint8_t UpdateLatch;
         uint8_t State;
         uint8_t Request;
@@ -115,9 +115,9 @@ struct MC_KQ_CrossCutterControl_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool DataUpdated;    ///< out, while `Update` is set and for one call at least
+    bool DataUpdated;    ///< out: the drive has the update; shown while `Update` is set, one call at least
     bool StatusReady;    ///< out: a halted knife waits for `Signal`, and can be restarted
-    bool InCut;          ///< out
-    bool OutOfCut;       ///< out
+    bool InCut;          ///< out: TRUE between two cuts, see above
+    bool OutOfCut;       ///< out: TRUE during a cut
 };
 MOTION_BLOCK(MC_KQ_CrossCutterControl);

@@ -6,10 +6,10 @@
 #include "motion_block.h"
 #include "parameter_types.h"
 
-/// `Mode` of reading.
+/// `Mode` of `MC_KQ_InitCyclicRead` and `MC_KQ_CyclicRead`: how often the drive sends the value.
 namespace cyclic_read_mode
 {
-inline constexpr uint16_t in_turn = 0;     ///< one record of values after the other
+inline constexpr uint16_t in_turn = 0;     ///< whenever its record of values has its turn
 inline constexpr uint16_t every_cycle = 1; ///< takes room in every record
 } // namespace cyclic_read_mode
 
@@ -25,7 +25,7 @@ struct MC_KQ_InitCyclicRead_typ
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ParID;      ///< in
     void* DataAddress;   ///< in
-    uint16_t DataType;   ///< in
+    uint16_t DataType;   ///< in, one of `parameter_type_code`, or `any_data_type`
     uint16_t Mode;       ///< in, `cyclic_read_mode`
     uint16_t ErrorID;    ///< out
     uint8_t CyclicLockKey;
@@ -59,7 +59,7 @@ struct MC_KQ_InitCyclicWrite_typ
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ParID;      ///< in
     void* DataAddress;   ///< in
-    uint16_t DataType;   ///< in
+    uint16_t DataType;   ///< in, one of `parameter_type_code`, or `any_data_type`
     uint16_t Mode;       ///< in, not used
     uint16_t ErrorID;    ///< out
     uint8_t CyclicLockKey;
@@ -90,7 +90,7 @@ struct MC_KQ_CyclicRead_typ
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ParID;      ///< in
     void* DataAddress;   ///< in, may change
-    uint16_t DataType;   ///< in
+    uint16_t DataType;   ///< in, one of `parameter_type_code`, or `any_data_type`
     uint16_t Mode;       ///< in, `cyclic_read_mode`
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -122,7 +122,7 @@ struct MC_KQ_CyclicWrite_typ
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ParID;      ///< in
     void* DataAddress;   ///< in, may change
-    uint16_t DataType;   ///< in
+    uint16_t DataType;   ///< in, one of `parameter_type_code`, or `any_data_type`
     uint16_t Mode;       ///< in, 0 or `write_at_once`
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -169,7 +169,7 @@ struct MC_KQ_CyclicReadDataInfo_typ
     uint16_t ReadEntries;            ///< out
     uint32_t CycleTime;              ///< out, µs between two records
     uint32_t RecordUpdateTime;       ///< out, µs until all values are new
-    uint16_t ActualRecord;           ///< out: asked for last
+    uint16_t ActualRecord;           ///< out: the record that was asked for last
     CyclicRecordInfo RecordInfo[16]; ///< out
     uint8_t reserved_662[2];
     DRX40AXIS_typ* AxisLatch;

@@ -1,10 +1,10 @@
 /// Movements whose set value the user program gives in every cycle. The axis follows a few cycles behind, within `Velocity`,
 /// `Acceleration` and `Deceleration`; these are taken when `Enable` rises, and 0 means the axis's limit.
 ///
-/// The axis needs what a move needs. The set values take one of the drive's five receive channels and one place of the
-/// controller's frame, which all blocks of an axis share. They have to come from the NC task class, for an emulated drive
-/// from the emulation's, and in every one of its cycles; in another class the first start ends with 29226. With
-/// `SetValueParID` none of this is needed.
+/// The axis needs what a move needs (`moves.h`). The set values take one of the drive's five receive channels and one
+/// place of the controller's frame, which all blocks of an axis share. They have to come from the NC task class, for an
+/// emulated drive from the emulation's, and in every one of its cycles; in another class the first start ends with
+/// 29226. With `SetValueParID` none of this is needed.
 ///
 /// The axis is halted when `Enable` falls and before an error shows; the block stays `Busy` until it stands. A block that
 /// takes the axis from a running one of the other kind, position or speed, halts it first.
@@ -28,7 +28,7 @@ inline constexpr uint8_t filtered = 0;
 inline constexpr uint8_t unfiltered = 1; ///< without the axis's jolt and vibration filters
 } // namespace cyclic_start
 
-/// Follows a position. On a periodic axis that lies inside the period and is reached the short way round; after one
+/// Follows a position. On a periodic axis the position lies inside the period and is reached the short way round; after one
 /// position outside the period, all further ones of this start are positions of the drive. They may wrap at 2^31.
 struct MC_KQ_MoveCyclicPosition_typ
 {
@@ -115,7 +115,7 @@ struct MC_KQ_MoveCyclicVelocity_typ
 };
 MOTION_BLOCK(MC_KQ_MoveCyclicVelocity);
 
-/// `MC_KQ_MoveCyclicPosition` with options.
+/// Follows a position as `MC_KQ_MoveCyclicPosition` does, with a choice of interpolation, filters, override and end.
 struct MC_KQ_MoveCyclicPositionExt_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicPositionExt";
@@ -170,7 +170,7 @@ struct MC_KQ_MoveCyclicPositionExt_typ
 };
 MOTION_BLOCK(MC_KQ_MoveCyclicPositionExt);
 
-/// `MC_KQ_MoveCyclicVelocity` with options.
+/// Follows a speed as `MC_KQ_MoveCyclicVelocity` does, with a choice of interpolation, filters and end.
 struct MC_KQ_MoveCyclicVelocityExt_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicVelocityExt";

@@ -65,7 +65,7 @@ struct MC_ReadDigitalOutput_typ
 };
 MOTION_BLOCK(MC_ReadDigitalOutput);
 
-/// Sets or clears an output. Pins become outputs in pairs (1 and 2, 3 and 4, ...), so its neighbour is no input afterwards.
+/// Sets or clears an output. Pins become outputs in pairs (1 and 2, 3 and 4, ...), so the other pin is no input afterwards.
 /// On drive types 5, 6 and 9, outputs 1 to 4 also change the type of encoder 1.
 struct MC_WriteDigitalOutput_typ
 {

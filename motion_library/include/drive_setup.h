@@ -12,6 +12,7 @@
 
 #include "actions.h"
 
+/// `Command` of the set-up blocks.
 namespace setup_command
 {
 inline constexpr uint16_t start = ncSTART;
@@ -43,6 +44,7 @@ struct SetupMemory
     Parameters ParametersLatch;
 };
 
+/// The settings of `MC_KQ_SetupController`.
 struct SetupControllerParameters
 {
     SetupObjectName DataObjectName; ///< for `setup_command::save`
@@ -85,6 +87,7 @@ struct MC_KQ_SetupController_typ
 };
 MOTION_BLOCK(MC_KQ_SetupController);
 
+/// The settings of `MC_KQ_SetupInductionMotor`: the motor's rating plate, and what else is known of it.
 struct SetupInductionMotorParameters
 {
     SetupObjectName DataObjectName; ///< for `setup_command::save`
@@ -133,6 +136,7 @@ struct MC_KQ_SetupInductionMotor_typ
 };
 MOTION_BLOCK(MC_KQ_SetupInductionMotor);
 
+/// The settings of `MC_KQ_SetupSynchronMotor`: the motor's rating plate, and what else is known of it.
 struct SetupSynchronMotorParameters
 {
     SetupObjectName DataObjectName; ///< for `setup_command::save`
@@ -178,6 +182,7 @@ struct MC_KQ_SetupSynchronMotor_typ
 };
 MOTION_BLOCK(MC_KQ_SetupSynchronMotor);
 
+/// The settings of `MC_KQ_SetupMotorPhasing`.
 struct SetupMotorPhasingParameters
 {
     SetupObjectName DataObjectName; ///< for `setup_command::save`
@@ -210,6 +215,7 @@ struct MC_KQ_SetupMotorPhasing_typ
 };
 MOTION_BLOCK(MC_KQ_SetupMotorPhasing);
 
+/// The settings of `MC_KQ_SetupIsqRipple`.
 struct SetupIsqRippleParameters
 {
     SetupObjectName DataObjectName; ///< for `setup_command::save`
@@ -241,6 +247,7 @@ struct MC_KQ_SetupIsqRipple_typ
 };
 MOTION_BLOCK(MC_KQ_SetupIsqRipple);
 
+/// What `MC_KQ_SetupFromParTabObj` keeps of its inputs.
 struct SetupTableParameters
 {
     SetupObjectName DataObjectName;
@@ -267,7 +274,7 @@ struct MC_KQ_SetupFromParTabObj_typ
 };
 MOTION_BLOCK(MC_KQ_SetupFromParTabObj);
 
-/// Switch n is bit n of the drive's parameter "Motor: Test mode".
+/// The tests that `MC_KQ_ConfigPowerStageCheck` chooses. Switch n is bit n of the drive's parameter "Motor: Test mode".
 struct PowerStageCheckConfig
 {
     bool Switch[10];

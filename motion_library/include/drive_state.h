@@ -8,6 +8,7 @@
 #include "actions.h"
 #include "hardware_record.h"
 
+/// The state of a drive, as `MC_KQ_ReadDriveStatus` writes it.
 struct DriveStatusData
 {
     bool Simulation; ///< the drive simulates its motor
@@ -48,7 +49,8 @@ struct MC_KQ_ReadDriveStatus_typ
 };
 MOTION_BLOCK(MC_KQ_ReadDriveStatus);
 
-/// A text that fills its field has no terminator. What could not be read is empty.
+/// What a drive, its cards and its motors tell of themselves. A text that fills its field has no terminator. What could
+/// not be read is empty.
 struct HardwareInfoData
 {
     nc_hw_card Drive;
@@ -102,6 +104,7 @@ struct MC_KQ_GetParIDInfo_typ
 };
 MOTION_BLOCK(MC_KQ_GetParIDInfo);
 
+/// `Command` of `MC_KQ_NetworkInit`.
 namespace network_command
 {
 inline constexpr int16_t start = ncSTART; ///< starts one drive or all of them, also those that run
@@ -132,12 +135,13 @@ struct MC_KQ_NetworkInit_typ
 };
 MOTION_BLOCK(MC_KQ_NetworkInit);
 
+/// `Mode` of `MC_KQ_Simulation`.
 namespace simulation_mode
 {
 inline constexpr uint16_t on = ncSWITCH_ON;
 inline constexpr uint16_t off = ncSWITCH_OFF;
 inline constexpr uint16_t read_model = ncREAD;  ///< from the drive into `simulation` of the axis structure
-inline constexpr uint16_t write_model = ncINIT; ///< the other way
+inline constexpr uint16_t write_model = ncINIT; ///< from the axis structure into the drive
 inline constexpr uint16_t write_model_and_on = ncINIT_AND_SWITCH_ON;
 inline constexpr uint16_t special_on = ncSIMULATION_SPECIAL; ///< not on an emulated drive
 } // namespace simulation_mode

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+/// `ErrorRecord_typ::Type`: which kind of error a record holds.
 namespace error_type
 {
 inline constexpr uint8_t axis_error = 0;
@@ -12,6 +13,7 @@ inline constexpr uint8_t warning = 1;
 inline constexpr uint8_t function_block = 2;
 } // namespace error_type
 
+/// One error, with the type that follows from its number.
 struct ErrorRecord_typ
 {
     uint16_t ParID; ///< parameter that the error concerns, 0 = none

@@ -1,8 +1,9 @@
 /// Movements that the drive starts by itself, in the cycle in which one of its values has an edge.
 ///
-/// The axis needs what a move needs. `Execute` arms the event, also while the axis moves; it stays armed when `Execute`
-/// falls, until another block takes the axis. A new edge arms it anew. Before an error shows, the event is disarmed and the
-/// axis halted. A speed or ramp of 0 stands for a limit only on an axis that is set to a set of limits.
+/// The axis needs what a move needs (`moves.h`). `Execute` arms the event, also while the axis moves; it stays armed
+/// when `Execute` falls, until another block takes the axis. A new edge arms it anew. Before an error shows, the event
+/// is disarmed and the axis halted. A speed or ramp of 0 stands for a limit only where
+/// `plcopen_parameter::stop_config_mode` says so.
 ///
 /// In the repeating modes the block stays `Busy`, and `Done` stands beside it from the end of each movement to the start
 /// of the next. A movement that the event starts before the axis has stood once gives no `Done` in these modes.
@@ -28,7 +29,7 @@ inline constexpr uint16_t after_each_movement = 2; ///< events during the moveme
 inline constexpr uint16_t always = 3;              ///< every event starts a movement
 } // namespace event_move_mode
 
-/// Moves to a position at the event. On a periodic axis that lies inside the period, unless `Direction` is
+/// Moves to a position at the event. On a periodic axis the position lies inside the period, unless `Direction` is
 /// `beyond_period`; the value of `PositionParID` is always a position of the drive.
 struct MC_KQ_EventMoveAbsolute_typ
 {

@@ -27,10 +27,11 @@ struct StretchedCam
     int32_t SlaveFactor;
 };
 
-/// `Enable` loads the coupling into the drive of a slave that is switched on, homed and not coupled. The slave stays free
-/// for other blocks until `StartCoupling`, which needs it in StandStill, and is in StandStill again when the coupling has
-/// ended. Once another block has used the slave's automat, commands and updates end with error 29272. When `Enable` falls,
-/// and before an error shows, a coupled slave is halted at its limit of deceleration.
+/// Couples a slave by a cam on command. `Enable` loads the coupling into the drive of a slave that is switched on,
+/// homed and not coupled. The slave stays free for other blocks until `StartCoupling`, which needs it in StandStill,
+/// and is in StandStill again when the coupling has ended. Once another block has used the slave's automat, commands
+/// and updates end with error 29272. When `Enable` falls, and before an error shows, a coupled slave is halted at its
+/// limit of deceleration.
 ///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.
@@ -52,7 +53,7 @@ struct MC_KQ_CamIn_typ
     float LeadInSlaveDistance;   ///< in
     float LeadOutMasterDistance; ///< in, from the end of the cam
     float LeadOutSlaveDistance;  ///< in
-    uint8_t LeadInCamTableID;    ///< in, like `CamTableID`; 0 = the drive computes it from the distances
+    uint8_t LeadInCamTableID;    ///< in, like `CamTableID`; 0 = the drive computes the lead-in
     int32_t LeadInMasterFactor;  ///< in, at least 1
     int32_t LeadInSlaveFactor;   ///< in
     uint8_t LeadOutCamTableID;   ///< in, like `LeadInCamTableID`
@@ -82,8 +83,8 @@ struct MC_KQ_CamIn_typ
         int32_t LeadOutMaster;
         int32_t LeadOutSlave;
         int32_t StartPosition;
-        int32_t LeadInLength; ///< of the master, by the cam or by the distance
-        int32_t Period;       ///< of the master in the stretched cam
+        int32_t LeadInLength; ///< way of the master, by the cam or by the distance
+        int32_t Period;       ///< master length of the stretched cam
         int32_t MasterValue;  ///< at the last direct start, within the master's period
         int32_t PassStart;    ///< master position at which the present pass of the cam began
         uint16_t MasterParIDLatch;
@@ -105,7 +106,7 @@ struct MC_KQ_CamIn_typ
         uint16_t PassStartOffset;
         uint16_t CamIndexOffset;
         uint8_t CyclicMark;
-        bool HasMasterValue; ///< it has been read for the start that waits
+        bool HasMasterValue; ///< `MasterValue` has been read for the start that waits
         float ExitPosition;
         float LeadInShift;
         bool HasPassStart;
@@ -118,7 +119,7 @@ struct MC_KQ_CamIn_typ
     bool Enable;           ///< in
     bool UpdateParameters; ///< in: a rising edge takes the inputs over; they count from the next pass on
     bool StartCoupling;    ///< in: a rising edge starts the coupling, or takes an end back
-    bool EndCoupling;      ///< in: a rising edge ends it
+    bool EndCoupling;      ///< in: a rising edge ends the coupling
     /// in: a rising edge goes on where the coupling of a real slave was halted, see `Standby`
     bool RestartCoupling;
     bool Active;         ///< out: the drive has the coupling

@@ -36,7 +36,7 @@ struct MC_GearIn_typ
     uint16_t DeferredError;
     float DriveMasterSpeed;
     uint16_t ErrorNumber;
-    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t Request;
     uint8_t MasterListLockKey;
     uint8_t SendChannel;
@@ -113,9 +113,9 @@ struct MC_GearInPos_typ
     float SlaveSyncPosition;   ///< in, a period at most
     uint8_t SyncMode;          ///< in, one of `sync_mode`; only for a periodic slave
     float MasterStartDistance; ///< in, not negative; with a `MasterParID` in drive units
-    /// in, the slave's highest while it catches up; 0 = its limit, if PLCopen parameter 1012 names one
+    /// in, the slave's highest speed while it catches up; 0 = its limit, if `plcopen_parameter::stop_config_mode` names one
     float Velocity;
-    float Acceleration;   ///< in, likewise
+    float Acceleration;   ///< in, of the slave while it catches up; 0 as for `Velocity`
     uint16_t MasterParID; ///< in, parameter of the master's drive to follow; 0 = its set position
     /// in, 0 = the speed that a master axis has; with a `MasterParID` in drive units
     float MasterMaxVelocity;
@@ -137,22 +137,22 @@ struct MC_GearInPos_typ
     uint16_t MasterParIDLatch;
     float DriveMasterSpeed;
     uint16_t ErrorNumber;
-    int32_t MasterValue; ///< of `MasterParID`, at the start
+    int32_t MasterValue; ///< value of `MasterParID` at the start
     uint8_t reserved_112[12];
     uint8_t ReceiveLockKey;
     uint8_t MasterSendLockKey;
     uint8_t MasterListLockKey;
-    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t Request;
     uint8_t SendChannel;
     uint8_t ReceiveChannel;
     uint8_t State;
     uint8_t Token;
     uint16_t DeferredError;
-    bool Execute;        ///< in
-    bool StartSync;      ///< out: the slave is catching up
-    bool InSync;         ///< out: it is in gear; shown while `Execute` is set, and for one call at least
-    bool Busy;           ///< out
+    bool Execute;   ///< in
+    bool StartSync; ///< out: the slave is catching up
+    bool InSync;    ///< out: the slave is in gear; shown while `Execute` is set, and for one call at least
+    bool Busy;      ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
     uint8_t ExecuteLatch;
@@ -167,8 +167,8 @@ MOTION_BLOCK(MC_GearInPos);
 namespace gear_option
 {
 inline constexpr uint8_t start_without_ramp = 0x1;  ///< the slave is in gear at once
-inline constexpr uint8_t update_without_ramp = 0x2; ///< so it is after an `Update`
-/// The automat ramps it down, with `JoltTime`, in place of a halt.
+inline constexpr uint8_t update_without_ramp = 0x2; ///< and at once after an `Update`
+/// At the end the automat ramps the slave down, with `JoltTime`, in place of a halt.
 inline constexpr uint8_t end_by_ramp = 0x4;
 inline constexpr uint8_t all = 0x7;
 } // namespace gear_option
@@ -210,7 +210,7 @@ struct MC_KQ_GearIn_typ
     uint8_t State;
     bool Started; ///< the drive has taken the program
     bool InGearLatch;
-    bool UpdateWaits; ///< its inputs are taken, its list is not sent yet
+    bool UpdateWaits; ///< the inputs of an update are taken, its list is not sent yet
     uint8_t reserved_81[3];
     uint16_t ErrorNumber;
     uint8_t MasterSendLockKey;
@@ -220,7 +220,7 @@ struct MC_KQ_GearIn_typ
     uint8_t Token;
     uint8_t MasterListLockKey;
     uint8_t ListLockKey;
-    uint16_t StateOffset; ///< of the automat's state in the cyclic values
+    uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t Request;
     uint8_t CyclicLockKey;
     uint16_t reserved_98;

@@ -1,9 +1,9 @@
-/// Giving an axis its position.
+/// Blocks that give an axis, or a further encoder of its drive, its position.
 #pragma once
 
 #include "motion_block.h"
 
-/// `HomingMode`. Speeds, directions and edges of a search stand in the axis structure.
+/// The values of `HomingMode`. Speeds, directions and edges of a search stand in the axis structure.
 namespace home_mode
 {
 inline constexpr uint8_t from_axis_structure = 0; ///< the method that the axis started with
@@ -13,7 +13,7 @@ inline constexpr uint8_t limit_switch = 3;
 inline constexpr uint8_t absolute_encoder = 4; ///< the position is an offset to that of the encoder
 inline constexpr uint8_t reference_pulse = 5;
 inline constexpr uint8_t absolute_encoder_in_range = 6; ///< brings the position between the software ends
-inline constexpr uint8_t set_position = 7;              ///< of a periodic axis, without the drive's homing
+inline constexpr uint8_t set_position = 7;              ///< on a periodic axis, without the drive's homing
 inline constexpr uint8_t reference_switch = 8;          ///< at its edge of one side
 inline constexpr uint8_t distance_coded = 9;
 inline constexpr uint8_t distance_coded_in_range = 10;
@@ -31,7 +31,7 @@ struct MC_Home_typ
     static constexpr auto exported_name = "MC_Home";
 
     DRX40AXIS_typ* Axis; ///< in
-    float Position;      ///< in, of the home position, units
+    float Position;      ///< in, the home position, in units
     uint8_t HomingMode;  ///< in, `home_mode`
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -63,12 +63,12 @@ struct MC_KQ_HomeDrxEncoder_typ
     static constexpr auto exported_name = "MC_KQ_HomeDrxEncoder";
 
     DRX40AXIS_typ* Axis; ///< in, real axis of the drive
-    uint8_t Encoder;     ///< in, its number in the drive
+    uint8_t Encoder;     ///< in, number of the encoder in the drive
     uint8_t reserved_5[3];
     uint8_t HomingMode;       ///< in, `home_mode`: direct, absolute_encoder, reference_pulse or restore
     uint8_t ReadHomingOffset; ///< in, 1 = show the homing offset
-    float Position;           ///< in, of the home position, encoder units (direct, reference_pulse)
-    int32_t ReferenceOffset;  ///< in (absolute_encoder)
+    float Position;           ///< in, the home position in encoder units; for `direct` and `reference_pulse`
+    int32_t ReferenceOffset;  ///< in, for `absolute_encoder`
     uint16_t ErrorID;         ///< out
     int32_t HomingOffset;     ///< out
     DRX40AXIS_typ* AxisLatch;

@@ -1,13 +1,13 @@
-/// Moving an axis with two buttons. It runs while one of them is held; both together count as none.
+/// Blocks that move an axis with two buttons. The axis runs while one of them is held; both together count as none.
 ///
-/// The axis needs what a move needs. `Ready` tells whether a button would start it. Speed and ramps may change while it
-/// runs. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the block needs a new
-/// `Enable`.
+/// The axis needs what a move needs (`moves.h`). `Ready` tells whether a button would start it. Speed and ramps may
+/// change while it runs. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the
+/// block needs a new `Enable`.
 #pragma once
 
 #include "motion_block.h"
 
-/// Runs at a speed.
+/// Runs the axis at a speed, in the direction of the button that is held.
 struct MC_KQ_JogVelocity_typ
 {
     static constexpr auto exported_name = "MC_KQ_JogVelocity";
@@ -59,8 +59,8 @@ struct MC_KQ_JogLimitPosition_typ
     float Velocity;      ///< in
     float Acceleration;  ///< in
     float Deceleration;  ///< in
-    float FirstPosition; ///< in, taken when `Enable` rises; so is the next
-    float LastPosition;  ///< in
+    float FirstPosition; ///< in, taken when `Enable` rises
+    float LastPosition;  ///< in, taken when `Enable` rises
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
     float DriveVelocity;
@@ -101,7 +101,7 @@ struct MC_KQ_JogLimitPosition_typ
 };
 MOTION_BLOCK(MC_KQ_JogLimitPosition);
 
-/// On a periodic axis: runs at a speed, or to a position in the direction of the button.
+/// Runs a periodic axis in the direction of the button: at a speed, or with `GoToTarget` up to a position.
 struct MC_KQ_JogTargetPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_JogTargetPosition";

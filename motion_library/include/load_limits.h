@@ -26,9 +26,9 @@ inline constexpr uint8_t add_feed_forward = 1; ///< the feed-forward current is 
 /// What a block has of the torque limiter of its axis.
 struct LimiterShare
 {
-    uint8_t flags;      ///< its bits among those that the axis keeps
-    uint8_t bentLimits; ///< one bit for each limit that it has wired anew
-    uint8_t resetCount; ///< of the axis's limiter when it took the bits
+    uint8_t flags;      ///< the block's bits among those that the axis keeps
+    uint8_t bentLimits; ///< one bit for each limit that the block has wired anew
+    uint8_t resetCount; ///< the axis's count of resets when the block took the bits
 };
 
 /// Limits the accelerating torque to `Load`, which goes to the drive in every cycle. An axis takes one instance for each
@@ -57,7 +57,7 @@ struct MC_LimitLoad_typ
     bool Enable;   ///< in
     bool Busy;     ///< out
     bool Active;   ///< out: the limit is in force
-    bool Limiting; ///< out: it holds the torque back
+    bool Limiting; ///< out: the limit holds the torque back
     bool Error;    ///< out
 };
 MOTION_BLOCK(MC_LimitLoad);
@@ -75,9 +75,9 @@ struct MC_KQ_LimitLoad_typ
     float NegDecelTorque;         ///< in
     uint8_t Mode;                 ///< in, one of `load_limit_mode`; taken when `Enable` rises
     uint16_t PosAccelTorqueParID; ///< in, gives the limit in place of the value; 0 = none
-    uint16_t PosDecelTorqueParID; ///< in, likewise
-    uint16_t NegAccelTorqueParID; ///< in, likewise
-    uint16_t NegDecelTorqueParID; ///< in, likewise
+    uint16_t PosDecelTorqueParID; ///< in, as `PosAccelTorqueParID`
+    uint16_t NegAccelTorqueParID; ///< in, as `PosAccelTorqueParID`
+    uint16_t NegDecelTorqueParID; ///< in, as `PosAccelTorqueParID`
     uint16_t ErrorID;             ///< out
     DRX40AXIS_typ* AxisLatch;
     uint8_t ModeLatch;
@@ -101,9 +101,9 @@ struct MC_KQ_LimitLoad_typ
     bool Update;     ///< in, a rising edge takes the limits anew
     bool Busy;       ///< out
     bool Active;     ///< out: the limits are in force
-    bool Limiting;   ///< out: one of them holds the torque back
+    bool Limiting;   ///< out: a limit holds the torque back
     bool Error;      ///< out
-    bool UpdateDone; ///< out; shown while `Update` is set, and for one call at least
+    bool UpdateDone; ///< out: the drive has the update; shown while `Update` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_LimitLoad);
 
@@ -145,8 +145,8 @@ struct MC_KQ_LimitLoadCam_typ
     bool Update;     ///< in, a rising edge takes the profiles and factors anew
     bool Busy;       ///< out
     bool Active;     ///< out: the limits are in force
-    bool Limiting;   ///< out: one of them holds the torque back
+    bool Limiting;   ///< out: a limit holds the torque back
     bool Error;      ///< out
-    bool UpdateDone; ///< out; shown while `Update` is set, and for one call at least
+    bool UpdateDone; ///< out: the drive has the update; shown while `Update` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_LimitLoadCam);

@@ -17,4 +17,5 @@
 /// Returns the `Axis` input 0xFFFFFFFF, which means the whole drive network where a block allows that.
 inline DRX40AXIS_typ* all_axes() { return reinterpret_cast<DRX40AXIS_typ*>(UINTPTR_MAX); }
 
+/// Declares the exported function of the block whose record is `name_typ`.
 #define MOTION_BLOCK(name) extern "C" __attribute__((visibility("default"))) void name(name##_typ* block)

@@ -1,4 +1,4 @@
-/// All function blocks of the motion library.
+/// Includes all function blocks of the motion library. `docs/blocks.md` lists them by family.
 #pragma once
 
 #include "automat_control.h"

@@ -2,7 +2,8 @@
 ///
 /// A real axis has to be switched on by `MC_Power`, and homed unless it has a period. A new edge replaces the running
 /// command, and any other move takes the axis over. The movement goes on when `Execute` falls, when a new edge is refused
-/// and when `Axis` changes: only `MC_Halt` and `MC_Stop` end it.
+/// and when `Axis` changes: only `MC_Halt` and `MC_Stop` end it. A speed or ramp of 0 stands for a limit only where
+/// `plcopen_parameter::stop_config_mode` says so.
 #pragma once
 
 #include "motion_block.h"
@@ -38,11 +39,12 @@ inline constexpr uint8_t negative = 1;
 inline constexpr uint8_t current = 2;
 inline constexpr uint8_t shortest_way = 3;
 inline constexpr uint8_t beyond_period = 8; ///< the target may lie outside the period
-/// Added to one of the others: a real axis gets there with the drive's cam automat.
+/// With this added to one of the others, a real axis gets there with the drive's cam automat.
 inline constexpr uint8_t with_automat = 100;
 } // namespace move_direction
 
-/// Moves an axis to a position. On a periodic axis that lies inside the period, unless `Direction` is `beyond_period`.
+/// Moves an axis to a position. On a periodic axis the position lies inside the period, unless `Direction` is
+/// `beyond_period`.
 struct MC_MoveAbsolute_typ
 {
     static constexpr auto exported_name = "MC_MoveAbsolute";
@@ -209,7 +211,7 @@ struct MC_KQ_MoveAbsoluteTriggStop_typ
     uint8_t Token;
     uint8_t PreviousToken;
     bool Execute;        ///< in
-    bool TriggerMode;    ///< in: passed on to the drive
+    bool TriggerMode;    ///< in: TRUE = the trigger may also lengthen the movement, FALSE = only shorten it
     bool Done;           ///< out
     bool Busy;           ///< out
     bool CommandAborted; ///< out
@@ -252,7 +254,7 @@ struct MC_KQ_MoveAdditiveTriggStop_typ
     uint8_t PreviousToken;
     uint8_t reserved_75;
     bool Execute;        ///< in
-    bool TriggerMode;    ///< in: passed on to the drive
+    bool TriggerMode;    ///< in: TRUE = the trigger may also lengthen the movement, FALSE = only shorten it
     bool Done;           ///< out
     bool Busy;           ///< out
     bool CommandAborted; ///< out

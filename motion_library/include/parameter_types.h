@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+/// The values of a `DataType` input. A block refuses a parameter that has another type.
 namespace parameter_type_code
 {
 constexpr uint16_t of(parid_type type) { return static_cast<uint16_t>(type); }

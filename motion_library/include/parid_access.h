@@ -73,7 +73,7 @@ struct MC_KQ_WriteParID_typ
 };
 MOTION_BLOCK(MC_KQ_WriteParID);
 
-/// Reads a parameter as text.
+/// Reads a parameter, and shows its value as text.
 struct MC_KQ_ReadParIDText_typ
 {
     static constexpr auto exported_name = "MC_KQ_ReadParIDText";

@@ -11,6 +11,7 @@
 
 #include "motion_block.h"
 
+/// A drive channel has so many send channels and receive channels.
 inline constexpr int drive_send_channels = 3;
 inline constexpr int drive_receive_channels = 5;
 /// A channel input that leaves the choice to the library.
@@ -136,7 +137,7 @@ struct MC_KQ_InitReceiveNetworkData_typ
 
     DRX40AXIS_typ* Axis;       ///< in
     uint8_t StationNumber;     ///< in
-    uint16_t BitOffset;        ///< in, of the value in the station's frame
+    uint16_t BitOffset;        ///< in, place of the value in the station's frame
     uint16_t DataType;         ///< in, the drive's code for the type of a data point
     uint8_t InterpolationMode; ///< in, one of `receive_interpolation`
     uint8_t Channel;           ///< in, 1 to 5 or `any_channel`
@@ -179,14 +180,21 @@ inline constexpr int status = 4;
 inline constexpr int count = 5;
 } // namespace network_encoder_input
 
+/// `NetworkEncoder::CountDirection`.
+namespace encoder_direction
+{
+inline constexpr uint8_t standard = 0;
+inline constexpr uint8_t inverse = 255;
+} // namespace encoder_direction
+
 /// What the drive has to know of an encoder in the network.
 struct NetworkEncoder
 {
     uint32_t IncrementsPerRevolution;
-    uint32_t Units; ///< of `Revolutions` revolutions
+    uint32_t Units; ///< so many units make `Revolutions` revolutions
     uint32_t Revolutions;
-    uint8_t CountDirection; ///< as the drive takes it: 0 standard, 255 inverse
-    uint32_t RangeLow;      ///< of the position, the two halves of 64 bits
+    uint8_t CountDirection; ///< one of `encoder_direction`
+    uint32_t RangeLow;      ///< this and the next: the range of the position, 64 bits
     uint32_t RangeHigh;
     float MaxCycleTime;      ///< s
     float FilterTime;        ///< s
@@ -219,7 +227,7 @@ struct MC_KQ_InitReceiveNetworkEnc_typ
     uint8_t ReceiveLockKey;
     uint8_t ExecuteLatch;
     bool Option1; ///< in, sets bit 8 of the virtual encoder's mode
-    bool Option2; ///< in, sets bit 11
+    bool Option2; ///< in, sets bit 11 of that mode
     bool Execute; ///< in
     bool Done;    ///< out
     bool Busy;    ///< out
@@ -231,7 +239,7 @@ MOTION_BLOCK(MC_KQ_InitReceiveNetworkEnc);
 struct FollowedPeriod
 {
     int32_t base;        ///< drive units
-    uint16_t resetCount; ///< of the axis, when `base` was taken from it
+    uint16_t resetCount; ///< the axis's count of resets when `base` was taken from it
     bool taken;
 };
 
@@ -281,9 +289,9 @@ struct MC_KQ_ReceiveParIDOnPLC_typ
     uint8_t Channel;        ///< in, 1 to 3; `any_channel` = the one on which the drive sends `ParID`
     uint8_t Mode;           ///< in, one of `receive_mode`
     uint16_t ErrorID;       ///< out
-    uint8_t Data[8];        ///< out
-    int32_t Position;       ///< out
-    float PositionFraction; ///< out
+    uint8_t Data[8];        ///< out, the bytes as the drive sends them
+    int32_t Position;       ///< out, with `receive_mode::position`
+    float PositionFraction; ///< out, with `receive_mode::position`
     DRX40AXIS_typ* AxisLatch;
     FollowedPeriod Period;
     uint16_t ParIDLatch;
@@ -298,19 +306,20 @@ struct MC_KQ_ReceiveParIDOnPLC_typ
 };
 MOTION_BLOCK(MC_KQ_ReceiveParIDOnPLC);
 
+/// How one send channel of a drive is used.
 struct SendChannelInfo
 {
     bool Active;
     uint16_t ParID;
-    bool Assigned; ///< it was asked for by its number
+    bool Assigned; ///< the channel was asked for by its number
 };
 
-/// All 0 for a free channel.
+/// How one receive channel of a drive is used. All is 0 for a free channel.
 struct ReceiveChannelInfo
 {
     bool Configured;
     uint16_t ParID; ///< 0 for data of another station
-    bool Reserved;  ///< it was asked for by its number
+    bool Reserved;  ///< the channel was asked for by its number
     uint8_t Option; ///< one of `receive_interpolation`
     struct
     {
@@ -318,13 +327,13 @@ struct ReceiveChannelInfo
         uint16_t Node;
         uint16_t Channel; ///< as its axis structure has it
         uint16_t ParID;
-    } Source; ///< when an axis sends the value
+    } Source; ///< the sender, when it is an axis
     struct
     {
         uint8_t StationNumber;
         uint16_t BitOffset;
         uint16_t DataType;
-    } NetworkData; ///< when it does not
+    } NetworkData; ///< the sender, when it is any other station
 };
 
 /// Shows how the send and receive channels of an axis's drive channel are used. The outputs are those of the last `Done`.

@@ -5,6 +5,7 @@
 #include "cam_profile_records.h"
 #include "motion_block.h"
 
+/// `MechPosDevCompPar::Mode`: what is corrected, and how.
 namespace deviation_mode
 {
 // These take the tables of both directions, or `Backlash`. They differ in how the drive changes from flank to flank.
@@ -17,8 +18,8 @@ inline constexpr uint16_t backlash_by_speed_and_time = 5;
 // These take one table for both directions.
 inline constexpr uint16_t pitch_error = 3;
 inline constexpr uint16_t pitch_error_with_time = 4; ///< with `Time`
-/// Added to a mode: each deviation is taken to occur at its position plus the deviation. No effect on the points with
-/// `deviation_source::encoder_position`.
+/// With this added to a mode, each deviation is taken to occur at its position plus the deviation. No effect on the
+/// points with `deviation_source::encoder_position`.
 inline constexpr uint16_t shifted = 256;
 } // namespace deviation_mode
 
@@ -30,9 +31,10 @@ inline constexpr uint16_t load_position = 1;
 inline constexpr uint16_t encoder_position = 2;
 } // namespace deviation_source
 
+/// A table of deviations has so many points at most.
 inline constexpr uint16_t most_deviation_points = 1000;
 
-/// Tables have 3 to 1000 points, in user units and with rising positions.
+/// The settings of a compensation. Tables have 3 to 1000 points, in user units and with rising positions.
 struct MechPosDevCompPar
 {
     uint16_t Mode;           ///< one of `deviation_mode`
@@ -48,7 +50,8 @@ struct MechPosDevCompPar
     const float* NegativeDeviations;
     uint16_t NegativeNumberOfPoints;
     uint8_t reserved_42[2];
-    /// Added to the drive's number for a backlash mode. If it is not 0, a constant backlash lies on the positive flank.
+    /// This is added to the drive's number for a backlash mode. If it is not 0, a constant backlash lies on the
+    /// positive flank.
     uint16_t ModeOffset;
     float MaxFlangeChangeSpeed; ///< user units/s
     float CompensationTime;     ///< s
@@ -58,12 +61,13 @@ struct MechPosDevCompPar
     bool Cyclic;    ///< the tables cover one period of the axis
 };
 
+/// What the block tells of the curves that it has computed.
 struct MechPosDevCompInfo
 {
-    uint32_t Ident;              ///< of the data object that was saved for the positive or the only curve
-    uint32_t NegativeIdent;      ///< likewise
+    uint32_t Ident;              ///< the data object that was saved for the positive or the only curve
+    uint32_t NegativeIdent;      ///< the data object that was saved for the negative curve
     float StartPosition;         ///< user units; keep it for the next time that the data object is used
-    float NegativeStartPosition; ///< likewise
+    float NegativeStartPosition; ///< the same for the negative curve
     bool Calculated;             ///< the work of `CalculateOnly` is done
     float MasterPeriod;          ///< user units, of a cyclic curve
 };
@@ -80,8 +84,8 @@ struct MC_KQ_MechPosDeviationComp_typ
 
     DRX40AXIS_typ* Axis;             ///< in
     MechPosDevCompPar Parameters;    ///< in
-    char DataObjectName[13];         ///< in, of the positive or only curve; empty = not saved
-    char NegativeDataObjectName[13]; ///< in
+    char DataObjectName[13];         ///< in, name of the positive or only curve; empty = not saved
+    char NegativeDataObjectName[13]; ///< in, name of the negative curve
     float StartPosition;             ///< in, user units, where the curve of an existing data object begins
     float NegativeStartPosition;     ///< in, the same for the negative curve in a shifted mode
     bool CalculateOnly;              ///< in, compute and save the curves, and leave the drive alone

@@ -66,13 +66,13 @@ struct MC_KQ_InitEndlessPosition_typ
 };
 MOTION_BLOCK(MC_KQ_InitEndlessPosition);
 
-/// Registers the record of a further encoder.
+/// Registers the record of a further encoder of a drive, for `MC_KQ_HomeDrxEncoder`. An emulated drive has no such encoder.
 struct MC_KQ_InitEndlessPosDrxEnc_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitEndlessPosDrxEnc";
 
     DRX40AXIS_typ* Axis;               ///< in, real axis of the drive
-    uint8_t Encoder;                   ///< in, its number in the drive
+    uint8_t Encoder;                   ///< in, number of the encoder in the drive
     EndlessPosDrxEnc_typ* DataAddress; ///< in
     uint16_t ErrorID;                  ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -111,7 +111,7 @@ struct MC_KQ_CheckEndlessPosition_typ
     bool Done;       ///< out
     bool Busy;       ///< out
     bool Error;      ///< out
-    bool Registered; ///< out
-    bool DataValid;  ///< out
+    bool Registered; ///< out: the record is the registered one
+    bool DataValid;  ///< out: the record holds a position
 };
 MOTION_BLOCK(MC_KQ_CheckEndlessPosition);

@@ -1,4 +1,4 @@
-/// Switching an axis on, stopping it, resetting its errors, and looking at it.
+/// Blocks that switch an axis on, stop it, reset its errors, and show its state, position, speed and torque.
 #pragma once
 
 #include "motion_block.h"
@@ -103,18 +103,18 @@ struct MC_ReadStatus_typ
     DRX40AXIS_typ* AxisLatch;
     uint16_t ErrorNumber;
     uint8_t State;
-    bool Enable; ///< in
-    bool Valid;  ///< out, like all that follow
-    bool Busy;
-    bool Error;
-    bool ErrorStop;
-    bool Disabled;
-    bool Stopping;
-    bool StandStill;
-    bool DiscreteMotion;
-    bool ContinuousMotion;
-    bool SynchronizedMotion;
-    bool Homing;
+    bool Enable;             ///< in
+    bool Valid;              ///< out
+    bool Busy;               ///< out
+    bool Error;              ///< out
+    bool ErrorStop;          ///< out
+    bool Disabled;           ///< out
+    bool Stopping;           ///< out
+    bool StandStill;         ///< out
+    bool DiscreteMotion;     ///< out
+    bool ContinuousMotion;   ///< out
+    bool SynchronizedMotion; ///< out
+    bool Homing;             ///< out
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_ReadStatus);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "motion_block.h"
+#include "moves.h"
 
 /// `Mode` of `MC_KQ_PowerMeter`: one of the first two, and either or both of the others added.
 namespace power_meter_mode
@@ -25,11 +26,11 @@ struct MC_KQ_PowerMeter_typ
     uint8_t Mode;          ///< in, `power_meter_mode`
     uint16_t IntervalTime; ///< in: ms, 20 to 60000
     uint16_t TriggerParID; ///< in: value of the drive that triggers the meter, 0 = the input `Trigger`
-    uint8_t TriggerEdge;   ///< in: 0 = when that value rises above 0, else when it becomes 0
+    uint8_t TriggerEdge;   ///< in, `trigger_edge`: when that value rises above 0, or when it becomes 0
     uint8_t reserved_11;
     uint16_t ErrorID;          ///< out
     uint32_t CycleCounter;     ///< out: number of the period, as the drive counts them in 16 bits
-    uint32_t CycleTime;        ///< out: its length in ms
+    uint32_t CycleTime;        ///< out: length of the period in ms
     int32_t MeanActivePower;   ///< out
     int32_t MeanReactivePower; ///< out
     int32_t MaxActivePower;    ///< out
@@ -45,13 +46,13 @@ struct MC_KQ_PowerMeter_typ
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     uint16_t LastCounter;
-    uint16_t ValueOffset[7];    ///< of the figures, in the cyclic values
-    uint16_t CounterOffset[16]; ///< of the counter, which stands in every record that has a figure
+    uint16_t ValueOffset[7];    ///< places of the figures in the cyclic values
+    uint16_t CounterOffset[16]; ///< places of the counter, which stands in every record with a figure
     uint8_t Counters;
     uint8_t ModeLatch;
     uint8_t TriggerEdgeLatch;
     uint8_t TriggerSent;
-    bool SlotsPlaced; ///< and not confirmed yet
+    bool SlotsPlaced; ///< the slots are placed, and not confirmed yet
     bool Measuring;   ///< the drive's meter is on
     uint8_t CyclicMark;
     uint8_t ListLockKey;

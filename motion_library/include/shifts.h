@@ -10,7 +10,7 @@
 
 #include "motion_block.h"
 
-/// How the generator of `MC_KQ_Offset` and `MC_KQ_Phasing` moves.
+/// `Mode` of `MC_KQ_Offset` and `MC_KQ_Phasing`: how their generator moves.
 namespace shift_mode
 {
 inline constexpr uint16_t in_time = 1;
@@ -22,10 +22,10 @@ inline constexpr uint16_t at_velocity = 4; ///< for as long as `VelocityShift` i
 /// The master of an offset's generator is the slave's own position without the offset, in the slave's units. With this
 /// added to `with_master` or `over_master_distance`, it is the master of the coupling, as it always is for a phase.
 inline constexpr uint16_t by_coupling_master = 0x100;
-inline constexpr uint16_t by_slave = 0; ///< the two are the modes of `MC_KQ_OffsetZone`
+inline constexpr uint16_t by_slave = 0; ///< `MC_KQ_OffsetZone` takes this or `by_coupling_master`
 } // namespace shift_mode
 
-/// What `Shift` means, and what becomes of it when the coupling ends. The first coupling after an `Enable` of an
+/// `ShiftKind`: what `Shift` means, and what becomes of it when the coupling ends. The first coupling after an `Enable` of an
 /// uncoupled slave always begins at 0.
 namespace shift_kind
 {
@@ -36,22 +36,24 @@ inline constexpr uint16_t absolute_kept = 2;
 inline constexpr uint16_t additive_kept = 3;
 } // namespace shift_kind
 
-/// What `ActualShift` shows.
+/// `RelativeOutput`: what `ActualShift` shows.
 namespace shift_output
 {
 inline constexpr uint8_t whole = 0;
-inline constexpr uint8_t since_start = 1; ///< of the present shift; not with a `ShiftParID`
+inline constexpr uint8_t since_start = 1; ///< only the present shift; not with a `ShiftParID`
 } // namespace shift_output
 
+/// Tells the record of `MC_KQ_Offset` from that of `MC_KQ_Phasing`.
 enum class ShiftOf : uint8_t
 {
     offset,
     phase
 };
 
-/// `MC_KQ_Offset` shifts in the slave's units, `MC_KQ_Phasing` in those of the coupling's master. With a `ShiftParID`,
-/// and for the phase of a master that is a parameter, they are drive units. A shift that is started while another runs
-/// begins when that has ended. `Mode`, `ShiftKind` and `ShiftParID` must not change while the block is enabled.
+/// Shifts a coupled slave at each edge of `StartShift`. `MC_KQ_Offset` shifts its position, in its own units;
+/// `MC_KQ_Phasing` the master position that it follows, in the master's units. With a `ShiftParID`, and for the phase
+/// of a master that is a parameter, they are drive units. A shift that is started while another runs begins when that
+/// has ended. `Mode`, `ShiftKind` and `ShiftParID` must not change while the block is enabled.
 ///
 /// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then.
 template <ShiftOf shift>
@@ -74,7 +76,7 @@ struct Shift_typ
     DRX40AXIS_typ* AxisLatch;
     int32_t Target; ///< drive units
     float ShiftAtEdge;
-    int32_t NextTarget; ///< of the list that is being built
+    int32_t NextTarget; ///< the target in the list that is being built
     uint8_t reserved_56[4];
     uint16_t ModeLatch;
     uint16_t reserved_62;
@@ -95,7 +97,7 @@ struct Shift_typ
     uint16_t reserved_96;
     uint16_t GeneratorIndex;
     uint8_t GeneratorPhase;
-    uint16_t StatusOffset; ///< of the generator's status and output in the cyclic values
+    uint16_t StatusOffset; ///< this and the next: places in the cyclic values
     uint16_t OutputOffset;
     uint8_t CyclicMark;
     bool CouplingEnded;
@@ -141,7 +143,7 @@ struct MC_Phasing_typ
     float DriveAcceleration;
     uint16_t ErrorNumber;
     uint16_t StatusParID;
-    uint16_t StatusOffset; ///< of the generator's status in the cyclic values
+    uint16_t StatusOffset; ///< place of the generator's status in the cyclic values
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     uint8_t CyclicMark;
@@ -169,7 +171,7 @@ struct MC_KQ_OffsetVelocity_typ
     float Acceleration;     ///< in, above 0; may change at any time
     uint16_t VelocityParID; ///< in, REAL parameter of the drive that stands in for `Velocity`, in drive units
     uint16_t PositiveParID; ///< in, the offset moves at the speed while this parameter is not 0
-    uint16_t NegativeParID; ///< in, ... against it
+    uint16_t NegativeParID; ///< in, the offset moves the other way while this parameter is not 0
     uint16_t ErrorID;       ///< out
     float ActualOffset;     ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -181,7 +183,7 @@ struct MC_KQ_OffsetVelocity_typ
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     uint16_t GeneratorIndex;
-    uint16_t StatusOffset; ///< of the generator's status and output in the cyclic values
+    uint16_t StatusOffset; ///< this and the next: places in the cyclic values
     uint16_t OutputOffset;
     uint8_t SpeedSlot;
     uint8_t SpeedMark;
@@ -225,7 +227,7 @@ struct MC_KQ_OffsetZone_typ
     DRX40AXIS_typ* AxisLatch;
     int32_t Target; ///< drive units
     float ShiftAtEdge;
-    int32_t NextTarget; ///< of the list that is being built
+    int32_t NextTarget; ///< the target in the list that is being built
     uint32_t UnitsFactor;
     /// What the generator has got since `Enable`.
     struct
@@ -243,7 +245,7 @@ struct MC_KQ_OffsetZone_typ
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     uint16_t GeneratorIndex;
-    uint16_t StatusOffset; ///< of the generator's status and output in the cyclic values
+    uint16_t StatusOffset; ///< this and the next: places in the cyclic values
     uint16_t OutputOffset;
     uint8_t GeneratorPhase;
     bool CouplingEnded;

@@ -11,7 +11,7 @@
 namespace torque_mode
 {
 inline constexpr uint16_t without_homing = 0x1;
-inline constexpr uint16_t axis_speed_limits = 0x2; ///< they are the window; not with `narrowed_window`
+inline constexpr uint16_t axis_speed_limits = 0x2; ///< they are the speed window; not with `narrowed_window`
 /// The window is narrowed by the speed that the speed controller needs to build up the torque. An update can't add this bit.
 inline constexpr uint16_t narrowed_window = 0x4;
 inline constexpr uint16_t time_limit = 0x8; ///< see `TimeLimit`
@@ -78,7 +78,7 @@ struct MC_KQ_TorqueControl_typ
     float Torque;           ///< in, with its sign
     float TorqueRamp;       ///< in; 0 = none
     float PosVelocityLimit; ///< in, upper end of the speed window
-    float NegVelocityLimit; ///< in, its lower end, with its sign
+    float NegVelocityLimit; ///< in, lower end of the speed window, with its sign
     float Acceleration;     ///< in; 0 = the axis's limit
     uint16_t Mode;          ///< in, bits of `torque_mode`
     float TimeLimit;        ///< in, 0 to 3600 s: `LimitActive` for longer than this is an error
@@ -125,7 +125,7 @@ struct MC_KQ_TorqueControl_typ
     bool Active;         ///< out: the drive controls the torque
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool UpdateDone;     ///< out; shown while `Update` is set, and for one call at least
+    bool UpdateDone;     ///< out: the drive has the update; shown while `Update` is set, one call at least
     bool ReadyToStart;   ///< out: the drive waits for `Start` or the event
     bool LimitActive;    ///< out: a limit holds the torque back
 };

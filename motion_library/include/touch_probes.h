@@ -13,6 +13,7 @@ inline constexpr uint8_t set = 10;
 inline constexpr uint8_t actual = 11;
 } // namespace probe_position
 
+/// Which edge of which trigger input a touch probe waits for, and which position it records.
 struct TouchProbeInput_typ
 {
     uint8_t Source;         ///< `trigger_source`
@@ -35,13 +36,13 @@ namespace probe_flag
 {
 /// The next mark is expected a period behind the last result.
 inline constexpr uint16_t window_from_result = 0x1;
-inline constexpr uint16_t window_from_expected = 0x2; ///< ... behind the last expected position
+inline constexpr uint16_t window_from_expected = 0x2; ///< a period behind the last expected position
 inline constexpr uint16_t without_window = 0x4;       ///< every mark counts, and no period is needed
 /// A missed mark gives the last result, not the expected position.
 inline constexpr uint16_t miss_repeats_result = 0x10;
 inline constexpr uint16_t miss_gives_no_result = 0x20;
 inline constexpr uint16_t first_mark_sets_window = 0x40; ///< in place of `ReferencePosition`
-/// In place of `Period`; `PositionParID` is a position of the axis.
+/// The period of the axis stands in for `Period`. `PositionParID` has to be a position of the axis.
 inline constexpr uint16_t axis_period = 0x4000;
 inline constexpr uint16_t follow_period = 0x8000; ///< the period may change while the block is enabled
 } // namespace probe_flag
@@ -56,7 +57,7 @@ struct MC_TouchProbe_typ
     TouchProbeInput_typ TriggerInput; ///< in
     /// in: start of the window; above `LastPosition`, the window is what lies outside the two.
     float FirstPosition;
-    float LastPosition;     ///< in
+    float LastPosition;     ///< in: end of the window
     uint16_t ErrorID;       ///< out
     float RecordedPosition; ///< out, with `Done`
     DRX40AXIS_typ* AxisLatch;
@@ -70,8 +71,8 @@ struct MC_TouchProbe_typ
     uint8_t State;
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
-    int32_t LastResult; ///< of the drive's latch
-    /// Whose latch has got the latched inputs, but for those marked as changed.
+    int32_t LastResult; ///< the last result of the drive's latch
+    /// The axis whose drive has got the latched inputs, but for those that are marked as changed.
     DRX40AXIS_typ* ConfiguredAxis;
     uint16_t ValueOffset;
     bool HoldsSlot;
@@ -124,14 +125,14 @@ struct MC_KQ_TouchProbe_typ
     uint16_t PositionParID;  ///< in: parameter of the drive that has the position
     uint32_t Mode;           ///< in, `probe_mode`
     float WindowStart;       ///< in: least width of the signal
-    float WindowEnd;         ///< in: its greatest width, 0 = any
+    float WindowEnd;         ///< in: greatest width of the signal, 0 = any
     uint32_t Setting;        ///< in: µs that are added to the time of an edge, as a signed number
     uint32_t Option;         ///< in: not 0 = with a width, a signal that is there at the start does not count
     float Period;            ///< in: distance of the marks, 0 = none
     float Offset;            ///< in: lengthens the step of the window after a missed mark
     float ReferencePosition; ///< in: where the first mark is expected, inside the present period
     float Limit1;            ///< in: how far before the expected position a mark may lie
-    float Limit2;            ///< in: how far behind it
+    float Limit2;            ///< in: how far behind the expected position a mark may lie
     uint16_t Flags;          ///< in, `probe_flag`
     uint16_t ErrorID;        ///< out
     float RecordedPosition;  ///< out: inside the period

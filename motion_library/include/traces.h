@@ -11,35 +11,35 @@
 #include "actions.h"
 #include "trace_records.h"
 
-/// `MC_KQ_NetTrace::Command`
+/// `Command` of `MC_KQ_NetTrace`.
 namespace net_trace_command
 {
 inline constexpr uint16_t switch_on = ncSWITCH_ON;
 inline constexpr uint16_t switch_off = ncSWITCH_OFF;
 inline constexpr uint16_t reset = ncRESET;
 inline constexpr uint16_t save = ncSAVE;
-inline constexpr uint16_t keep_entries = ncTRACE_KEEP_ON; ///< those from now on are not overwritten
+inline constexpr uint16_t keep_entries = ncTRACE_KEEP_ON; ///< later entries are not overwritten
 inline constexpr uint16_t release_entries = ncTRACE_KEEP_OFF;
 } // namespace net_trace_command
 
-/// `MC_KQ_ParTrace::Command`
+/// `Command` of `MC_KQ_ParTrace`.
 namespace par_trace_command
 {
 inline constexpr uint16_t start = ncSTART;
 inline constexpr uint16_t stop = ncSTOP;
 inline constexpr uint16_t save = ncSAVE;
-/// `Done` when the recording has ended and is saved.
+/// With this command the block is `Done` when the recording has ended and is saved.
 inline constexpr uint16_t start_and_save = ncSTART_AND_SAVE;
 } // namespace par_trace_command
 
-/// `MC_KQ_ParTraceConfig::Command`
+/// `Command` of `MC_KQ_ParTraceConfig`.
 namespace trace_config_command
 {
 inline constexpr uint16_t save = ncSAVE;
 inline constexpr uint16_t load = ncLOAD;
 } // namespace trace_config_command
 
-/// `MC_KQ_ReadParTraceStatus::TraceStatus`. From 2 to 19 the drives wait for the trigger or record.
+/// `TraceStatus` of `MC_KQ_ReadParTraceStatus`. From 2 to 19 the drives wait for the trigger or record.
 namespace par_trace_status
 {
 inline constexpr uint16_t idle = 0;
@@ -48,13 +48,13 @@ inline constexpr uint16_t starting = 20;
 inline constexpr uint16_t blocked = 21; ///< by the trace of the diagnostics
 } // namespace par_trace_status
 
-/// A data object or a file. Names are cut at 31 characters.
+/// Names a data object or a file. Names are cut at 31 characters.
 struct TraceStorage
 {
     char DataObjectName[34];
     uint16_t StorageKind; ///< one of `storage_kind`
     uint16_t Reserved;    ///< one of `trace_format` for the recording of a parameter trace, else 0
-    char DeviceName[34];  ///< of a file
+    char DeviceName[34];  ///< the device on which a file lies
 };
 
 /// Where a trace is saved: the members of `TraceStorage`, and an address.
@@ -68,6 +68,7 @@ struct TraceSaveConfig
     uint32_t reserved_76;
 };
 
+/// What the parameter trace records, and where the recording is saved.
 struct ParTraceSetup
 {
     TraceSaveConfig Save;

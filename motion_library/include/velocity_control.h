@@ -28,11 +28,11 @@ struct MC_KQ_VelocityControl_typ
     float AdditiveSpeed;     ///< in, added without a ramp, in the motor's sense of rotation
     float FilterCoefficient; ///< in, see `velocity_control_mode`
     uint8_t Mode;            ///< in, one of `velocity_control_mode`; must not change
-    float Acceleration;      ///< in; 0 = the axis's limit, if it is set to supply one
-    float Deceleration;      ///< in, likewise; also of the stop
-    uint32_t
-        ProportionalGain;  ///< in: the **bits of a float**, `std::bit_cast<uint32_t>(2.5F)`; never converted
-    uint32_t IntegralTime; ///< in, s: likewise the bits of a float
+    float Acceleration;      ///< in; 0 = the limit that `plcopen_parameter::stop_config_mode` names
+    float Deceleration;      ///< in, also of the stop; 0 as for `Acceleration`
+    /// in: the **bits of a float**, such as `std::bit_cast<uint32_t>(2.5F)`; they are never converted
+    uint32_t ProportionalGain;
+    uint32_t IntegralTime; ///< in, s: the bits of a float, too
     uint16_t ErrorID;      ///< out
     DRX40AXIS_typ* AxisLatch;
     bool ControllerChanged; ///< the drive needs the saved values back
@@ -48,7 +48,7 @@ struct MC_KQ_VelocityControl_typ
     uint8_t SetGainsLatch;
     uint8_t reserved_85[5];
     uint16_t ErrorNumber;
-    bool GainsSent; ///< with the list that is on its way
+    bool GainsSent; ///< the gains are in the list that is on its way
     bool Aborted;   ///< shown when the drive has its values back
     uint8_t State;
     uint8_t reserved_95[8];
@@ -70,6 +70,6 @@ struct MC_KQ_VelocityControl_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool GainsWritten;   ///< out; shown while `SetGains` is set, and for one call at least
+    bool GainsWritten;   ///< out: the drive has the gains; shown while `SetGains` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_VelocityControl);

@@ -11,6 +11,7 @@ namespace motion_library
 inline constexpr int automat_states = 15;
 inline constexpr int automat_events = 5;
 
+/// One event of a state, as the drive has it.
 struct CamAutEventShadow
 {
     uint8_t type;
@@ -19,6 +20,7 @@ struct CamAutEventShadow
     uint32_t action;
 };
 
+/// One state of the automat as the drive has it, in drive units.
 struct CamAutStateShadow
 {
     uint16_t camDataIndex;
@@ -43,6 +45,7 @@ struct CamAutStateShadow
     CamAutEventShadow event[automat_events];
 };
 
+/// The whole automat as the drive has it: what all states have in common, then the states.
 struct CamAutParShadow
 {
     int32_t startPosition;
@@ -61,7 +64,7 @@ struct CamAutParShadow
     CamAutStateShadow state[automat_states];
 };
 
-/// The automat of a drive that has just started, without the axis's limits.
+/// Sets a shadow to the automat of a drive that has just started, without the axis's limits.
 void set_automat_defaults(CamAutParShadow&);
 
 /// These set the common part, one state, or all of them to what a reset leaves in the drive: the defaults, with the

@@ -6,16 +6,17 @@
 namespace motion_library
 {
 
-/// The drive blocks of a coupling that is entered and left on request.
+/// The settings of the drive blocks of a coupling that is entered and left on request.
 struct RequestShadow
 {
     uint16_t masterParId;
     uint16_t endParId;
     uint16_t startParId;
-    uint8_t used; ///< they have served a coupling, and may still hold a request of it
+    uint8_t used; ///< the drive blocks have served a coupling, and may still hold a request of it
     float exitPosition;
 };
 
+/// The settings of the drive blocks of `MC_KQ_CamIn`.
 struct CamInShadow
 {
     uint16_t masterParId;
@@ -23,6 +24,7 @@ struct CamInShadow
     float leadInShift;
 };
 
+/// The shadows of one slave. Each kind of coupling has drive blocks of its own.
 struct CamCouplingShadows
 {
     RequestShadow camDwell;

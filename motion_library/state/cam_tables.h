@@ -1,4 +1,5 @@
-/// Cam profiles in a drive, and the equations from which profiles are computed.
+/// What the library remembers of the cam profiles in a drive, and the room for the equations from which profiles are
+/// computed.
 #pragma once
 
 #include "state/try_locks.h"
@@ -10,15 +11,15 @@ namespace motion_library
 
 inline constexpr int cam_profiles = 20;
 
-/// Stands in place of the name of a profile that was no data object.
+/// This character stands in place of the name of a profile that was no data object.
 inline constexpr char cam_from_memory = 1;
 
-/// Profile that was loaded into a drive channel under the index of its place + 1. Never cleared.
+/// A profile that was loaded into a drive channel. Its index is its place in the table + 1. An entry is never cleared.
 struct CamProfileTableEntry
 {
-    char name[11]; ///< of the data object; empty = none, or `cam_from_memory`
+    char name[11]; ///< name of the data object; empty = none, or `cam_from_memory`
     uint8_t periodic;
-    int32_t masterPeriod; ///< only of profiles from memory
+    int32_t masterPeriod; ///< this and the next are kept only for profiles from memory
     int32_t slavePeriod;
 };
 
@@ -30,7 +31,7 @@ struct PendingCam
     uint8_t key;
 };
 
-/// The real and the virtual axis of a channel may each download a cam at the same time.
+/// The downloads of a drive channel. Its real and its virtual axis may each download a cam at the same time.
 struct CamDownloads
 {
     KeyedLock lock; ///< for choosing an index and for writing the table; never held beyond a call
@@ -46,7 +47,7 @@ struct McEquSysArea
     uint8_t solved;
     int32_t dimension;
     double coefficient[most_equations + 1][most_equations + 1];
-    double rightSide[most_equations + 1]; ///< the solution afterwards
+    double rightSide[most_equations + 1]; ///< holds the solution afterwards
 };
 
 } // namespace motion_library

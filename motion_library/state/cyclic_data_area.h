@@ -15,10 +15,10 @@ struct McCycLayout
 {
     uint8_t records;
     uint8_t recordBytes;
-    uint8_t recordStride;  ///< bytes of a record in the value area
-    uint8_t recordEntries; ///< entries of a record, and the most of one size:
-    uint8_t oneByteEntries;
-    uint8_t twoByteEntries;
+    uint8_t recordStride;   ///< bytes of a record in the value area
+    uint8_t recordEntries;  ///< a record has so many entries at most
+    uint8_t oneByteEntries; ///< so many of them may have one byte
+    uint8_t twoByteEntries; ///< so many of them may have two bytes
     uint8_t readSlots;
     uint8_t reserved_7;
     uint8_t writeBytes;
@@ -32,7 +32,8 @@ inline constexpr int most_read_slots = 192;
 inline constexpr int most_write_slots = 10;
 inline constexpr int most_write_bytes = 30;
 inline constexpr int value_area_bytes = 640;
-/// A prime: a block whose task class lasts a multiple of it would see the same mark in every call.
+/// The marks of `cyclic_mark` come round after so many cycles. It is a prime, because a block whose task class lasts a
+/// multiple of it would see the same mark in every call.
 inline constexpr int cyclic_marks = 251;
 
 /// A parameter that the drive sends.
@@ -61,9 +62,10 @@ struct CyclicWriteSlot
 };
 static_assert(sizeof(CyclicWriteSlot) == 16);
 
+/// How much of one record is taken.
 struct RecordUse
 {
-    uint8_t oneByte; ///< entries of this size
+    uint8_t oneByte; ///< this and the next two count the entries of each size
     uint8_t twoByte;
     uint8_t fourByte;
     uint8_t bytes;
@@ -79,6 +81,7 @@ struct RecordRequest
     uint8_t reserved;
 };
 
+/// How far the begin hook has set up the cyclic data of a channel.
 enum class CyclicSetup : uint8_t
 {
     none = 0,
@@ -86,6 +89,7 @@ enum class CyclicSetup : uint8_t
     running = 2
 };
 
+/// All cyclic data of one drive channel: the slots, the values that have arrived, and the requests that are open.
 struct CyclicDataArea
 {
     uint8_t selectorSlot; ///< write slot of the record selector: 0, also its place in the data
@@ -101,7 +105,7 @@ struct CyclicDataArea
     uint8_t readAllocations;
     uint8_t recordsInUse;
     uint8_t nextRecord;
-    uint8_t lastSent; ///< sequence numbers
+    uint8_t lastSent; ///< this and the next are sequence numbers of frames
     uint8_t lastAnswered;
     uint8_t sentMark;         ///< counts like `lastSent`, but comes round after `cyclic_marks`
     uint8_t confirmationMark; ///< `sentMark` when the drive had taken the newest slots

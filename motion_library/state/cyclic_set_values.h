@@ -7,6 +7,7 @@
 namespace motion_library
 {
 
+/// Where the controller writes the set values of an axis, and how its drive finds them in the frame.
 struct SetValuePlace
 {
     uint8_t* buffer; ///< whole units and a fraction, then the time stamp; 0 = the axis has no place yet

@@ -9,7 +9,7 @@ namespace motion_library
 
 namespace
 {
-/// Never given out: the counter stops here.
+/// This id is never given out: the counter stops here.
 constexpr uint8_t last_owner_id = 255;
 } // namespace
 

@@ -2,7 +2,7 @@
 /// which, so that two blocks never configure the same instance. It has no way to free one: a block keeps its owner id
 /// and finds its instances again with it. The pool is emptied when the drive restarts; owner ids are never used again.
 ///
-/// All functions need `lockMcModDfx`. Instances are numbered 0 to 7 and given out from 7 downwards.
+/// Booking needs `lockMcModDfx`. Instances are numbered 0 to 7 and given out from 7 downwards.
 #pragma once
 
 #include <cstdint>
@@ -34,6 +34,7 @@ enum class DriveBlockKind : uint16_t
     count = 20
 };
 
+/// Who has the instances of one kind of drive block in one drive channel.
 struct DfxResource
 {
     uint16_t used; ///< instances 8 - used .. 7 are given out
@@ -43,17 +44,21 @@ struct DfxResource
     uint8_t created[pool_instances]; ///< the block has had the instance made in the drive
 };
 
-/// No instance is booked for the block yet: answer of `DfxFind`.
+/// `DfxFind` returns this when no instance is booked for the block yet.
 inline constexpr uint16_t not_booked = 0xFFFF;
 
+/// Points `record` to the instances of a kind in the axis's channel. Returns 0, or an error for a kind that does not
+/// exist.
 uint16_t SelectDfxResource(const DRX40AXIS_typ* axis, uint16_t kind, DfxResource*& record);
 
-/// Books `count` instances; `index` is the lowest. `owner` = 0 draws a new owner id; without `owner` block and axis
-/// alone tell whose the instances are. Returns 0 or an error.
+/// Books `count` instances; `index` is the lowest. An owner id of 0 is replaced by a new one; without `owner`, block
+/// and axis alone tell whose the instances are. Returns 0 or an error.
 uint16_t DfxAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
                   uint16_t& index);
+/// Finds the instances that `DfxAlloc` has booked for the same arguments. Returns 0, `not_booked` or an error.
 uint16_t DfxFind(const uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
                  uint16_t& index);
+/// Finds the instances, and books them if there are none yet. Returns 0 or an error.
 uint16_t DfxFindAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint16_t kind, uint8_t count,
                       uint16_t& index);
 

@@ -10,7 +10,7 @@ struct EndlessPosDrxEnc_typ;
 namespace motion_library
 {
 
-/// `EncoderData::direction`
+/// `EncoderData::direction` has this value for an encoder that counts backwards.
 inline constexpr uint32_t counts_negative = 255;
 
 /// The position data block of an encoder, as read from the drive.
@@ -27,14 +27,14 @@ struct EncoderData
     uint32_t reserved;
 };
 
-/// Encoder of an axis.
+/// What the library keeps in order to follow the encoder of an axis beyond its counting range.
 struct AxisEndlessPosition
 {
     float halfRangeUser; ///< half the counting range, user units
     EndlessPosition_typ* endlessRecordAddress;
     uint8_t endlessRecordValid;
     uint8_t rangeBeyondDint; ///< the range in drive units does not fit a DINT
-    uint8_t homedByFb;       ///< `MC_Home` finished a homing
+    uint8_t homedByFb;       ///< a homing has ended, and the begin hook has not taken its position yet
     int32_t rangeInt;        ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
     uint32_t rangeFrac;
     int32_t periodStepInt; ///< the range modulo the axis's period
@@ -50,12 +50,12 @@ struct AxisEndlessPosition
     uint32_t phaseFrac;
     int32_t refOffset;
     EncoderData encData;
-    uint8_t endlessRefreshed; ///< set by the begin hook whenever it refreshed the position
-    uint8_t homingModeDefault;
+    uint8_t endlessRefreshed;  ///< set by the begin hook whenever it refreshed the position
+    uint8_t homingModeDefault; ///< this and the next: the homing method that the axis started with
     uint8_t homingFlagDefault;
 };
 
-/// One of the further encoders of a drive channel.
+/// What the library keeps in order to follow one of the further encoders of a drive channel.
 struct DrxEncEndless
 {
     EndlessPosDrxEnc_typ* record;
@@ -64,7 +64,7 @@ struct DrxEncEndless
     uint8_t recordIndex;
     int64_t range; ///< encoder units: range + rangeFrac / encData.divisor
     uint32_t rangeFrac;
-    uint16_t valueOffset; ///< of the cyclic actual position in the channel's value area
+    uint16_t valueOffset; ///< place of the actual position in the channel's cyclic values
     int32_t lastPosition;
     int64_t endlessPosition;
     uint32_t refOffsetFrac;

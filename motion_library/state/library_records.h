@@ -49,10 +49,10 @@ enum McAxisState : uint16_t
     state_error_stop = 0x400,
     state_stopping = 0x500,
     state_discrete_motion = 0x600,
-    state_discrete_by_drive = 0x601, ///< a halt, too
-    state_discrete_update_error = 0x602,
+    state_discrete_by_drive = 0x601,     ///< a halt has this state, too
+    state_discrete_update_error = 0x602, ///< an event move to a position, in the mode `once`
     state_continuous_motion = 0x700,
-    state_event_move = 0x701,
+    state_event_move = 0x701, ///< any other event move
     state_velocity_control = 0x702,
     state_torque_control = 0x703,
     state_synchronized_motion = 0x800,
@@ -61,10 +61,10 @@ enum McAxisState : uint16_t
     state_cam_automat = 0x803,
     state_cam_approach = 0x804, ///< the slave moves to where its cam begins
     state_cyclic_without_override = 0x805,
-    state_other = 0x900
+    state_other = 0x900 ///< the drive moves for a reason that no block has given
 };
 
-/// Stages of `McObj::initState`. Numbers above 29488 are errors that hold the axis in ErrorStop.
+/// Stages of `McObj::initState`. Numbers from 29200 on are errors that hold the axis in ErrorStop.
 enum InitState : uint16_t
 {
     init_start = 0,
@@ -79,8 +79,8 @@ enum InitState : uint16_t
     init_period_answer = 9,
     init_ignore_limits = 15,
     init_ignore_limits_answer = 16,
-    init_position_open = 18, ///< blocks may use the axis
-    init_position_valid = 19,
+    init_position_open = 18,  ///< blocks may use the axis; its position is not settled
+    init_position_valid = 19, ///< the axis is homed, and the begin hook follows its position
 };
 
 inline constexpr int list_capacity = 154;
@@ -92,7 +92,7 @@ struct ParameterListArea
     par_entry_shadow entry[list_capacity];
 };
 
-/// Values as the drive has them: a list then carries only what changes.
+/// The speeds and ramps of movements, as the drive has them: a list then carries only what changes.
 struct MovementShadows
 {
     float shadowSpeedPos;
@@ -134,13 +134,13 @@ struct StartShadows
 struct CouplingState
 {
     DRX40AXIS_typ* autMasterAxis;
-    uint16_t autMasterParIdIn;
-    uint16_t autMasterParId;
+    uint16_t autMasterParIdIn; ///< the `MasterParID` that the block was given
+    uint16_t autMasterParId;   ///< the parameter under which the slave's drive has the master
     float autMaxMasterSpeed;
     int32_t autStartPosInPeriod;
-    uint8_t phaseShiftResetMark;
+    uint8_t phaseShiftResetMark; ///< the next coupling is to set the phase back; the next: the offset
     uint8_t offsetShiftResetMark;
-    uint8_t phaseShiftResetDone;
+    uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
     uint8_t offsetShiftResetDone;
     uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
 };
@@ -152,7 +152,7 @@ struct ShiftChannel
     uint16_t activeKind; ///< `ShiftKind` of the block that holds the lock, else 0
 };
 
-/// One axis.
+/// All that the library remembers of one axis, real or virtual.
 struct McObj
 {
     McList* mcList;
@@ -165,19 +165,19 @@ struct McObj
     uint16_t initState;
     uint8_t initDone; ///< blocks may use the axis, or see the error in `initState`
     uint8_t netInitSeen;
-    uint8_t requestPending;  ///< of the begin hook
+    uint8_t requestPending;  ///< a request of the begin hook is on its way
     uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
     uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
 
     // Who commands the axis. Written under the object lock.
     uint8_t objLock;
     uint16_t axisState;        ///< `McAxisState`; the manager shows it in the axis structure
-    uint16_t axisStateRequest; ///< last set by a block
+    uint16_t axisStateRequest; ///< the state that a block has set last
     uint16_t moveFbId;         ///< block whose command the manager accepted last, and its token
     uint8_t moveCounter;
     uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
     uint16_t cmdFbId;
-    uint8_t lastToken;        ///< handed out; never set back, so that an old token does not soon count again
+    uint8_t lastToken; ///< the token given out last; never set back, so an old one does not soon count again
     uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
     uint8_t commandFailed;    ///< token of a block that has ended while its movement may go on, else 0
 
@@ -189,15 +189,15 @@ struct McObj
     ModuloRecord modulo;
     int32_t commandedOffset; ///< period base of the last commanded target, and its place inside
     int32_t commandedPos;
-    uint16_t positionResetCount;
+    uint16_t positionResetCount; ///< counts how often the position has been set anew
     uint8_t positionInvalid;
     int32_t setPosition; ///< drive units, from the monitor data
-    float setSpeed;      ///< user units, likewise
+    float setSpeed;      ///< user units, from the monitor data
     AxisEndlessPosition endless;
 
     ParameterListArea parArray;
     KeyedLock parArrayLock;
-    uint8_t singleParValue[8]; ///< of a request for one parameter
+    uint8_t singleParValue[8]; ///< the value in a request for one parameter
     uint8_t singleParType;     ///< its type code, when it is read as a number
 
     float speedLimitPos; ///< drive units; 0 = no movement in this direction
@@ -239,6 +239,7 @@ struct SavedSpeedController
     uint16_t encoderParId;
 };
 
+/// Which touch probe waits on one of the slots that `TouchProbeInput_typ::Slot` names.
 struct TriggerSlot
 {
     uint16_t latchIndex;
@@ -262,12 +263,12 @@ enum SetupState : uint16_t
     setup_failed = 255
 };
 
-/// One drive channel.
+/// All that the library remembers of one drive channel: what its real and its virtual axis share.
 struct McMod
 {
     McObj* realAxisObj;
     uint16_t setupState;
-    uint8_t setupMark;
+    uint8_t setupMark;    ///< the begin hook has set the channel up
     uint8_t notAvailable; ///< one of its axes is disabled in the deployment
 
     uint8_t dfxLock;
@@ -283,11 +284,11 @@ struct McMod
     KeyedLock receiveLock;
 
     SavedSpeedController savedSpeedController;
-    uint8_t restoreSpeedCtrl;
-    uint8_t restoreTorqueLimiter;
+    uint8_t restoreSpeedCtrl;     ///< the drive needs `savedSpeedController` back
+    uint8_t restoreTorqueLimiter; ///< the drive needs its own torque limits back
     KeyedLock velocityControlLock;
 
-    uint16_t sequenceLength[10];
+    uint16_t sequenceLength[10]; ///< entries of each stored sequence, 0 = none is stored
     CamProfileTableEntry camProfile[cam_profiles];
     CamDownloads camDownloads;
     KeyedLock compensationLock; ///< held by the block that has the position compensation
@@ -298,7 +299,7 @@ struct McMod
     uint8_t encoderHomingCounter[4];
 };
 
-/// One drive node.
+/// All that the library remembers of one drive node.
 struct McNode
 {
     McList* mcList;
@@ -310,6 +311,7 @@ struct McNode
     float cycleTime;        ///< s
 };
 
+/// Counts the nodes of one network interface, which gives each its station number.
 struct InterfaceStations
 {
     uint8_t count;
@@ -324,6 +326,7 @@ struct McTraceLockArea
     KeyedLock parameterTrace;
 };
 
+/// The request for an error text that all axes share.
 struct McMsgRecord
 {
     nc_msg_text_req request;
@@ -331,12 +334,14 @@ struct McMsgRecord
     KeyedLock lock;
 };
 
+/// The request by which blocks have the manager create a data object.
 struct McParStructRecord
 {
     nc_data_module_req request;
     KeyedLock lock;
 };
 
+/// The tables that all axes share: the parameter numbers by `Slot`, and the automat of a drive that has just started.
 struct McParIdTable
 {
     ParIdColumn realAxis;
@@ -371,8 +376,10 @@ struct McList
     void* plAction; ///< 0 = the controller has no POWERLINK
 };
 
+/// Returns the library's record of an axis that `axisValid` has accepted.
 inline McObj& object_of(const DRX40AXIS_typ* axis) { return *axis->head.nc_object->mc_obj; }
 
+/// Returns the user program's structure of a bound axis.
 inline DRX40AXIS_typ& axis_of(const McObj& object)
 {
     return *reinterpret_cast<DRX40AXIS_typ*>(object.ncObject->user_structure);
@@ -381,7 +388,8 @@ inline DRX40AXIS_typ& axis_of(const McObj& object)
 inline bool is_real(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncAXIS; }
 inline bool is_virtual(const DRX40AXIS_typ& axis) { return axis.head.object_type == ncV_AXIS; }
 
-/// A virtual axis needs no power: it stands ready from the start.
+/// Returns the state of an axis that is not switched on: Disabled, or StandStill for a virtual axis, which needs no
+/// power.
 inline uint16_t state_without_power(const DRX40AXIS_typ& axis)
 {
     return is_real(axis) ? state_disabled : state_standstill;
@@ -393,15 +401,16 @@ inline uint16_t state_at_rest(const DRX40AXIS_typ& axis)
     return axis.controller.on == 0 ? state_without_power(axis) : uint16_t{state_standstill};
 }
 
-/// The drive behind a virtual or simulated axis has no encoder of its own.
+/// Returns whether an encoder gives the position of the axis. A virtual or simulated axis has none.
 inline bool has_encoder(const DRX40AXIS_typ& axis)
 {
     return !is_virtual(axis) && axis.simulation.on != 1 && axis.simulation.mode == 0;
 }
 
-/// The cyclic data of the axis's channel are set up.
+/// Returns whether the cyclic data of the axis's channel are set up.
 inline bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
 
+/// Returns the parameter number that a function has on this axis, or 0 when the axis lacks the function.
 inline uint16_t par_id(const McObj& object, Slot slot)
 {
     return object.parIdColumn[static_cast<uint8_t>(slot)];

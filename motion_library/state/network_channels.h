@@ -11,14 +11,16 @@ namespace motion_library
 inline constexpr int send_channels = 3;
 inline constexpr int receive_channels = 5;
 
+/// A channel on which the drive sends one of its parameters in every cycle.
 struct NetSendChannel
 {
     uint16_t parId;
     uint8_t active;   ///< the drive has confirmed the channel
-    uint8_t assigned; ///< configured with its number: no other request uses it
+    uint8_t assigned; ///< it was asked for by its number: no other request shares it
 };
 static_assert(sizeof(NetSendChannel) == 4);
 
+/// A channel on which the drive takes a value of another drive, of another station or of the controller.
 struct NetReceiveChannel
 {
     uint16_t parId;     ///< 0 for data of another station
@@ -28,7 +30,7 @@ struct NetReceiveChannel
     uint16_t bitOffset;
     uint8_t station;
     uint8_t configured;
-    uint8_t reserved; ///< configured with its number
+    uint8_t reserved; ///< it was asked for by its number: no other request shares it
     uint8_t option;
     uint16_t dataType;
 };

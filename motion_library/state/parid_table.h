@@ -7,6 +7,7 @@
 namespace motion_library
 {
 
+/// The functions of an axis that have a parameter. `par_id` returns the number of one.
 enum class Slot : uint8_t
 {
     set_position = 0, ///< input of the position controller; also what network receivers get by default
@@ -117,6 +118,7 @@ inline constexpr int parameter_slots = 112;
 /// The parameters of one kind of axis by slot; 0 = that kind has no such function.
 using ParIdColumn = uint16_t[parameter_slots];
 
+/// Fills the two columns; the library does so once, at its start.
 void fill_parameter_table(ParIdColumn& real_axis, ParIdColumn& virtual_axis);
 
 } // namespace motion_library

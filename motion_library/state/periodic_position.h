@@ -10,6 +10,7 @@
 namespace motion_library
 {
 
+/// The period and the units of an axis, and its position in them.
 struct ModuloRecord
 {
     uint32_t period;  ///< drive units, 0 = linear axis
@@ -25,25 +26,27 @@ struct ModuloRecord
     int32_t setInside;
 };
 
+/// Sets the period and the size of a user unit, both in drive units, and what follows from them. The position stays.
 void set_period_and_units(ModuloRecord&, uint32_t period, uint32_t units);
 
-/// Starts again from a position of the drive.
+/// Starts again from a position of the drive, with periods that begin at its position 0.
 void ModuloInit(ModuloRecord&, int32_t drive_position);
-/// Follows the drive, by one period at most.
+/// Follows the drive to its new position, by one period at most.
 void Modulo(ModuloRecord&, int32_t drive_position);
-/// The drive's position `actual` is to be `inside` from now on.
+/// Lays the periods so that the drive's position `actual` lies at the place `inside` from now on.
 void ModuloSetOffset(ModuloRecord&, int32_t actual, int32_t inside);
 
+/// A position of the drive, split into the start of its period and its place inside.
 struct PeriodicPosition
 {
     int32_t base;
     int32_t inside;
 };
 
-/// Splits a position of the drive.
+/// Returns a position of the drive, split by periods that begin at 0.
 PeriodicPosition split_position(int64_t drive_position, uint32_t period);
 
-/// `base` and `inside` of one position, also in the middle of a change.
+/// Returns `base` and `inside` of one and the same position, also in the middle of a change.
 PeriodicPosition position_of(const ModuloRecord&);
 
 } // namespace motion_library

@@ -1,5 +1,8 @@
 #include "state/plcopen_parameters.h"
 
+#include "axis_parameters.h"
+#include "parid_transfer.h"
+
 #include "state/library_records.h"
 
 #include <algorithm>
@@ -37,16 +40,16 @@ void setPLCopenParameters(McObj& object, const DRX40AXIS_typ& axis)
         .EnableLimitPos = true,
         .EnableLimitNeg = true,
         .EnablePosLagMonitoring = true,
-        .stopConfigMode = no_stop_configuration,
+        .stopConfigMode = limit_set::none,
         .ActualVelocity = axis.status.speed * object.modulo.reciprocal,
         .CommandedVelocity = 0,
         .MaxJerk = object.plcopen.MaxJerk,
         .velocityOverride = static_cast<float>(axis.basis_move.speed_override),
         .targetTolerance = object.plcopen.targetTolerance,
-        .interpolationModePos = 2,
-        .interpolationModeOther = 1,
+        .interpolationModePos = receive_interpolation::quadratic,
+        .interpolationModeOther = receive_interpolation::linear,
         .stopMode = no_stop_configuration,
-        .swLimitsIgnored = 0,
+        .swLimitsIgnored = software_limit_mode::watch,
     };
     convert_limits(object, axis);
     take_basis_movement(object, axis);

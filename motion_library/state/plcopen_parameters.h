@@ -10,6 +10,7 @@ namespace motion_library
 
 struct McObj;
 
+/// The values that `MC_ReadParameter` shows; `plcopen_parameter` in `axis_parameters.h` has their numbers.
 struct PlcopenParameters
 {
     float CommandedPosition;
@@ -18,7 +19,7 @@ struct PlcopenParameters
     bool EnableLimitPos;
     bool EnableLimitNeg;
     bool EnablePosLagMonitoring;
-    /// Limits that replace small inputs: 1 the axis's, 2 the basis movements', 255 none.
+    /// One of `limit_set`: the limits that replace inputs which are too small.
     uint8_t stopConfigMode;
     float MaxPositionLag;
     float MaxVelocitySystem;
@@ -31,18 +32,17 @@ struct PlcopenParameters
     float MaxDecelerationAppl;
     float MaxJerk;
     float velocityOverride; ///< 10000 = 100 %
-    float basisMovement
-        [6]; ///< limits: speed +, speed -, acceleration +, deceleration +, acceleration -, deceleration -
+    /// The values of the basis movements: speed +, speed -, acceleration +, deceleration +, acceleration -,
+    /// deceleration -.
+    float basisMovement[6];
     uint32_t unitsFactor;
     uint32_t period;
     float targetTolerance; ///< a target this near is taken the short way round
     uint8_t interpolationModePos;
     uint8_t interpolationModeOther;
-    uint8_t stopMode; ///< the drive's stop configuration that `MC_Stop` uses, 255 = the given deceleration
+    uint8_t stopMode; ///< the drive's stop configuration that `MC_Stop` uses, or `no_stop_configuration`
     uint8_t swLimitsIgnored; ///< as the drive has it; such an axis moves without being homed
 };
-
-inline constexpr uint8_t no_stop_configuration = 255;
 
 /// Fills the parameters from the axis structure.
 void setPLCopenParameters(McObj&, const DRX40AXIS_typ&);
@@ -51,7 +51,7 @@ void setPLCopenParameters(McObj&, const DRX40AXIS_typ&);
 /// directions. Switches and modes stay as they are.
 void take_limits(McObj&, const DRX40AXIS_typ&);
 
-/// The two halves of `take_limits`: the values of the basis movements, and all others.
+/// These are the two halves of `take_limits`: the first takes the values of the basis movements, the second all others.
 void take_basis_movement(McObj&, const DRX40AXIS_typ&);
 void take_axis_limits(McObj&, const DRX40AXIS_typ&);
 

@@ -14,13 +14,14 @@ struct DRX40AXIS_typ;
 namespace motion_library
 {
 
-/// Where the manager answers the request that the holder of a lock has sent under it.
+/// Tells where the manager answers the request that the holder of a lock has sent under it.
 struct AwaitedAnswer
 {
     const uint8_t* sign[3]; ///< the answer is there when one of these is not 0; [0] = 0: none is awaited
-    bool seen;              ///< it was there when the holder last began a state
+    bool seen;              ///< the answer was there when the holder last began a state
 };
 
+/// A lock that may be held across calls. Each new holder gets a new key.
 struct KeyedLock
 {
     uint8_t count;
@@ -30,32 +31,37 @@ struct KeyedLock
 
 struct ShiftChannel;
 
+/// Takes a lock without a key. Returns false when it is taken already.
 inline bool try_lock(uint8_t& count)
 {
     uint8_t free = 0;
     return std::atomic_ref(count).compare_exchange_strong(free, 1);
 }
 
-/// Returns false when the lock was free already: the begin hook frees the locks of an axis that starts again.
+/// Gives a lock without a key back. Returns false when it was free already: the begin hook frees the locks of an axis
+/// that starts again.
 inline bool unlock(uint8_t& count)
 {
     uint8_t taken = 1;
     return std::atomic_ref(count).compare_exchange_strong(taken, 0);
 }
 
+/// Takes a lock and sets `key`. Returns false when another holder has it, or while the caller's own request is open.
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
+/// Gives a lock back and clears `key`. Returns false when the key did not hold it.
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
 
 /// Opens a lock whoever holds it. Its key no longer fits.
 void free_lock(KeyedLock&);
 
+/// Returns whether the key is that of the lock's present holder.
 inline bool holds(const KeyedLock& lock, uint8_t key)
 {
     return key != 0 && key == lock.key && lock.count != 0;
 }
 
-/// The manager has accepted a request that the lock guards, and has cleared the bytes in which it will answer. Until it
-/// does, the holder can't lock again, and the frame neither ends its block nor gives back its keys.
+/// Notes that the manager has accepted a request that the lock guards, and has cleared the bytes in which it will
+/// answer. Until it answers, the holder can't lock again, and the frame neither ends its block nor gives back its keys.
 inline void await_answer(KeyedLock& lock, const uint8_t& done, const uint8_t& error)
 {
     lock.awaited = {.sign = {&done, &error, &error}};
@@ -78,58 +84,63 @@ inline bool request_is_open(const KeyedLock& lock)
     return answer_is_awaited(lock) && (*sign[0] | *sign[1] | *sign[2]) == 0;
 }
 
-/// The frame calls the first before a state runs, the second when it has been left: the block has then dealt with the answer.
+/// Notes whether the awaited answer is there. The frame calls this before a state of the holder runs.
 inline void look_for_answer(KeyedLock& lock, uint8_t key)
 {
     if (holds(lock, key))
         lock.awaited.seen = !request_is_open(lock);
 }
 
+/// Forgets an answer that was there before the state ran. The frame calls this when the state has been left: the block
+/// has then dealt with the answer.
 inline void drop_seen_answer(KeyedLock& lock, uint8_t key)
 {
     if (holds(lock, key) && lock.awaited.seen)
         lock.awaited = {};
 }
 
-/// Command access to an axis: the hand-over tokens, the PLCopen state, the request fields of the axis structure.
+/// The object lock guards who commands an axis: the hand-over tokens, the PLCopen state, the request fields of the axis
+/// structure.
 bool lockMcObj(const DRX40AXIS_typ* axis);
 bool unlockMcObj(const DRX40AXIS_typ* axis);
 
-/// The axis's parameter list, from its first entry to the drive's answer.
+/// The list lock guards the axis's parameter list, from its first entry to the drive's answer.
 bool lockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key);
 
-/// The drive-block pool of the axis's channel.
+/// This lock guards the pool of drive blocks of the axis's channel.
 bool lockMcModDfx(const DRX40AXIS_typ* axis);
 bool unlockMcModDfx(const DRX40AXIS_typ* axis);
 
-/// The cyclic read and write slots of the axis's channel.
+/// This lock guards the cyclic read and write slots of the axis's channel.
 bool lockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockCyclData(const DRX40AXIS_typ* axis, uint8_t& key);
 
-/// A trace record; the lock stands in the trace lock area.
+/// These take and give back the lock of a trace, which stands in `McTraceLockArea`.
 bool lockTrcObj(KeyedLock& lock, uint8_t& key);
 bool unlockTrcObj(KeyedLock& lock, uint8_t& key);
 
-/// The requests for error texts: the one that all axes share, and those in the error summaries.
+/// This lock guards the requests for error texts: the one that all axes share, and those in the error summaries.
 bool lockMcObjMsgRecord(uint8_t& key);
 bool unlockMcObjMsgRecord(uint8_t& key);
 
 /// Returns one of the two shift channels: phase for `MC_Phasing` and `MC_KQ_Phasing`, offset for all others.
 ShiftChannel& shift_channel(const DRX40AXIS_typ* axis, uint16_t fb_id);
+/// Gives the lock of a shift channel back, and forgets the kind of its shift.
 void unlock(ShiftChannel&, uint8_t& key);
+/// This lock is held by the block that has the axis's phase or its offset; `shift_channel` tells which.
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 
-/// The stop settings in the manager's axis record. The manager opens the lock when it has served the stop.
+/// This lock guards the stop settings in the manager's axis record. The manager opens it when it has served the stop.
 bool LockStopConfig(const DRX40AXIS_typ* axis);
 bool UnlockStopConfig(const DRX40AXIS_typ* axis);
 
-/// The record of the axis's network interface.
+/// This lock guards the record of the axis's network interface.
 bool lockPlkPxcIfEle(const DRX40AXIS_typ* axis);
 bool unlockPlkPxcIfEle(const DRX40AXIS_typ* axis);
 
-/// Command access to an axis for the time of a scope; false when it was refused.
+/// Holds the object lock of an axis for the time of a scope. It is false when the lock was refused.
 class AxisLock
 {
 public:

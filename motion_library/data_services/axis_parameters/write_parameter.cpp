@@ -2,6 +2,7 @@
 // out as a list, and only when the drive has taken it do the library and the axis structure follow.
 
 #include "axis_parameters.h"
+#include "parid_transfer.h"
 
 #include "frame/block_frame.h"
 
@@ -48,10 +49,15 @@ Step set_mode(WriteCall& call, uint8_t& mode, std::initializer_list<uint8_t> cho
 
 Step set_stop_config_mode(WriteCall& call, uint8_t& mode)
 {
-    constexpr uint8_t axis_limits = 1;
-    constexpr uint8_t basis_values = 2;
-    return is_virtual(call.axis()) ? set_mode(call, mode, {basis_values, no_stop_configuration})
-                                   : set_mode(call, mode, {axis_limits, basis_values, no_stop_configuration});
+    using namespace limit_set;
+    return is_virtual(call.axis()) ? set_mode(call, mode, {basis_movements, none})
+                                   : set_mode(call, mode, {axis, basis_movements, none});
+}
+
+Step set_interpolation(WriteCall& call, uint8_t& mode)
+{
+    using namespace receive_interpolation;
+    return set_mode(call, mode, {off, linear, quadratic, quadratic_damped});
 }
 
 Step set_move_window(WriteCall& call, float window)
@@ -273,8 +279,8 @@ Step write_value(WriteCall& call, const MC_WriteParameter_typ& block)
     switch (block.NumberLatch) {
     case number::velocity_override: return set_override(call, block.ValueLatch);
     case number::move_window: return set_move_window(call, block.ValueLatch);
-    case number::position_interpolation: return set_mode(call, own.interpolationModePos, {0, 1, 2, 4});
-    case number::other_interpolation: return set_mode(call, own.interpolationModeOther, {0, 1, 2, 4});
+    case number::position_interpolation: return set_interpolation(call, own.interpolationModePos);
+    case number::other_interpolation: return set_interpolation(call, own.interpolationModeOther);
     case number::stop_config_mode: return set_stop_config_mode(call, own.stopConfigMode);
     case number::stop_mode: return set_mode(call, own.stopMode, {0, 1, 2, 3, no_stop_configuration});
     default: return send_to_drive(call, block);

@@ -133,7 +133,8 @@ uint16_t add_trigger(Meter& block, const DriveBlocks& blocks, ParameterList& lis
         return blocks(trigger_value);
     }
     list.set(parid::function_block_create, blocks(dfx::cmp::mode));
-    blocks.set(list, dfx::cmp::mode, block.TriggerEdgeLatch != 0 ? wiring::equal_to : wiring::above);
+    blocks.set(list, dfx::cmp::mode,
+               block.TriggerEdgeLatch != trigger_edge::rising ? wiring::equal_to : wiring::above);
     blocks.set(list, dfx::cmp::parid_input, block.TriggerParIDLatch);
     return blocks(dfx::cmp::result_value);
 }

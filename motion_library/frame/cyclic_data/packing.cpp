@@ -16,7 +16,7 @@ constexpr int values = 2; ///< place of the first value in a frame, behind the c
 
 constexpr uint16_t after(uint16_t place) { return (place + 1) % ring_places; }
 
-/// The request that the drive answers, or nothing when it is older than all that are open.
+/// Returns the request that the drive answers, or 0 when it is older than all that are open.
 const RecordRequest* find_request(CyclicDataArea& data, uint8_t sequence)
 {
     for (uint16_t place = data.ringRead; place != data.ringWrite;) {

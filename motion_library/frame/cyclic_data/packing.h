@@ -12,14 +12,14 @@ struct McNode;
 /// value.
 void copy_value(void* to, const void* from, uint8_t size);
 
-/// One cycle of one channel.
+/// Takes the record that has arrived from a drive channel, and fills the next frame to it.
 void ProcessCyclicPlkData(uint16_t channel, McNode&);
 
 /// Takes over set position and set speed of the channel's axes.
 void ProcessMonitorData(uint16_t channel, McNode&);
 
-/// Called by the manager in every cycle of a task class that carries cyclic data; the argument is the `McList`. The
-/// begin hook serves the channels of the NC task class.
+/// Serves all channels of a task class. The manager calls it in every cycle of a task class that carries cyclic data;
+/// the argument is the `McList`. The begin hook serves the channels of the NC task class.
 void TcFunctCyclicPlkData(uint8_t task_class, void* list);
 
 } // namespace motion_library

@@ -86,7 +86,7 @@ SetupResult fail(Request& request, uint16_t error)
     return SetupResult::error;
 }
 
-/// Entries up to the first without a parameter.
+/// Returns the entries before the first one without a parameter.
 template <class Request>
 auto entries(Request& request)
 {
@@ -110,7 +110,7 @@ void take_back(const CyclicWriteRequest& request)
     }
 }
 
-/// Looks the user's parameter up; nothing to answer: go on.
+/// Looks the user's parameter up and takes its size. Returns nothing when the set-up may go on.
 template <class Request>
 std::optional<SetupResult> check_user_parameter(Request& request)
 {
@@ -133,7 +133,7 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     return std::nullopt;
 }
 
-/// A block that commands the axis goes on only while it does.
+/// Returns nothing while the block still commands the axis, else the result that ends its set-up.
 std::optional<SetupResult> check_command(CyclicReadRequest& request, uint16_t fb_id)
 {
     const McObj& object = object_of(request.axis);
@@ -227,7 +227,7 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
     return result;
 }
 
-/// The drive has not taken the list.
+/// Ends a set-up whose list the drive has not taken.
 template <class Request>
 SetupResult list_failed(Request& request, uint16_t fb_id, ListAnswer answer)
 {

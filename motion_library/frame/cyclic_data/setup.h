@@ -1,5 +1,5 @@
 /// Sets up cyclic data for a block: books the slots and tells the drive. The block fills a request and calls the machine
-/// in each of its calls until the answer is no longer `busy`. What must last between the calls are members of the
+/// in each of its calls until the result is no longer `busy`. What must last between the calls are members of the
 /// block's record, which the request refers to:
 ///
 ///     CyclicReadRequest request = {.axis = block.AxisLatch, .state = block.State, .listKey = block.ListLockKey,
@@ -17,6 +17,7 @@ namespace motion_library
 
 class ParameterList;
 
+/// How a step of a set-up has ended.
 enum class SetupResult : uint16_t
 {
     done = 0,
@@ -30,26 +31,28 @@ enum class SetupResult : uint16_t
 /// States of the machines, kept in the block's `State`.
 namespace cyclic_setup
 {
-inline constexpr uint8_t read = 6; ///< the block begins here ...
+inline constexpr uint8_t read = 6; ///< a set-up for reading begins here
 inline constexpr uint8_t read_list = 7;
 inline constexpr uint8_t read_confirmation = 8;
-inline constexpr uint8_t write = 9; ///< ... or here
+inline constexpr uint8_t write = 9; ///< a set-up for writing begins here
 inline constexpr uint8_t write_list = 10;
 } // namespace cyclic_setup
 
 inline constexpr int setup_entries = 9;
 
+/// One parameter that the drive is to send.
 struct CyclicReadEntry
 {
     uint16_t parId; ///< 0 ends the entries
     uint8_t size;
     uint8_t valid;         ///< out: the drive had it already
     void* destination;     ///< 0 = the value area only
-    uint16_t* valueOffset; ///< out, 0 = not wanted; so the next two
+    uint16_t* valueOffset; ///< out; this and the next two may be 0 = not wanted
     uint8_t* recordIndex;
     uint8_t* entryIndex;
 };
 
+/// The parameters that a block wants to read, and what the set-up has to know of the block.
 struct CyclicReadRequest
 {
     DRX40AXIS_typ* axis;
@@ -57,9 +60,9 @@ struct CyclicReadRequest
     uint8_t& listKey;
     uint8_t& cyclicKey;
     uint16_t errorId; ///< out
-    /// Of the first entry: type code, and length in the high byte; only for some blocks.
+    /// The `DataType` that the first entry must have. It counts only for blocks whose parameter the user program names.
     uint16_t expectedType;
-    uint8_t token; ///< of blocks that command the axis
+    uint8_t token; ///< the token of a block that commands the axis
     uint16_t mode; ///< `cyclic_read_mode`
     /// A new edge is `triggerLevel` without `startLatch`: pass `call.new_edge()` and false.
     bool triggerLevel;
@@ -69,11 +72,13 @@ struct CyclicReadRequest
     CyclicReadEntry entry[setup_entries];
 };
 
+/// Does the next step of a set-up for reading.
 SetupResult CyclicReadInit(CyclicReadRequest&, uint16_t fb_id);
 
 /// Adds the entries that tell the drive of one read slot.
 void add_read_entry(ParameterList& list, uint8_t record, uint8_t place, uint16_t par_id);
 
+/// One parameter that the drive is to take.
 struct CyclicWriteEntry
 {
     uint16_t parId;
@@ -83,6 +88,7 @@ struct CyclicWriteEntry
     uint8_t* slotIndex; ///< out, 0 = not wanted
 };
 
+/// The parameters that a block wants to write. The members are those of `CyclicReadRequest`.
 struct CyclicWriteRequest
 {
     DRX40AXIS_typ* axis;
@@ -95,6 +101,7 @@ struct CyclicWriteRequest
     CyclicWriteEntry entry[setup_entries];
 };
 
+/// Does the next step of a set-up for writing.
 SetupResult CyclicWriteInit(CyclicWriteRequest&, uint16_t fb_id);
 
 } // namespace motion_library

@@ -48,8 +48,8 @@ Step after_set_up(BlockCall<Block>& call, SetupResult result, uint16_t error, ui
     }
 }
 
-/// The three states from `cyclic_setup::read` on. A block that passes `triggerHeld` names the state in which it goes on
-/// when its trigger has fallen.
+/// Runs the three states from `cyclic_setup::read` on, and then goes to `next_state`. A block that passes `triggerHeld`
+/// names the state in which it goes on when its trigger has fallen.
 template <class Block>
 Step set_up_reading(BlockCall<Block>& call, CyclicReadRequest& request, uint8_t next_state,
                     uint8_t released_state = idle_state)
@@ -59,7 +59,7 @@ Step set_up_reading(BlockCall<Block>& call, CyclicReadRequest& request, uint8_t 
                                            : after_set_up(call, result, request.errorId, next_state);
 }
 
-/// The two states from `cyclic_setup::write` on.
+/// Runs the two states from `cyclic_setup::write` on, and then goes to `next_state`.
 template <class Block>
 Step set_up_writing(BlockCall<Block>& call, CyclicWriteRequest& request, uint8_t next_state)
 {

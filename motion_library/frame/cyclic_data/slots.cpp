@@ -26,7 +26,7 @@ struct Channel
     {
         return {&data.readSlot[record * layout.recordEntries], layout.recordEntries};
     }
-    /// Up to the first free one.
+    /// Returns the slots of a record before the first free one.
     std::span<CyclicReadSlot> used_slots(int record) const
     {
         return slots(record).first(data.record[record].entries());
@@ -39,7 +39,7 @@ struct Channel
         const auto slot = std::ranges::find(used, par_id, &CyclicReadSlot::parId);
         return slot != used.end() ? &*slot : nullptr;
     }
-    /// The slot, or the first free one behind the others.
+    /// Returns the write slot of a parameter, else the first free one, else 0.
     CyclicWriteSlot* find_write(uint16_t par_id) const
     {
         for (CyclicWriteSlot& slot : write_slots()) {
@@ -60,7 +60,8 @@ uint8_t& count_of_size(RecordUse& record, uint8_t size)
     return size == 1 ? record.oneByte : size == 2 ? record.twoByte : record.fourByte;
 }
 
-/// First gap in a record's part of the value area, at a multiple of the size. Entries stand where they were laid down.
+/// Returns the first gap in a record's part of the value area, at a multiple of the size. Entries stand where they were
+/// laid down.
 int free_place(std::span<const CyclicReadSlot> used, int area, uint8_t size)
 {
     for (int place = 0;; place += size) {
@@ -72,7 +73,7 @@ int free_place(std::span<const CyclicReadSlot> used, int area, uint8_t size)
     }
 }
 
-/// Places a value in a record. False: it has no room.
+/// Places a value in a record. Returns false when the record has no room.
 bool place_in_record(const Channel& channel, int index, uint16_t par_id, uint8_t size, void* destination)
 {
     RecordUse& record = channel.data.record[index];

@@ -20,24 +20,28 @@ struct ReadPlace
     uint8_t valid;
 };
 
-/// `cyclic_read_mode::every_cycle` places the parameter in every record; find its slots by number then, `place` holds
-/// only `valid`.
-/// A `destination` replaces the one that the slot has.
+/// Books a read slot for a parameter, or finds the one that it has. `cyclic_read_mode::every_cycle` places the
+/// parameter in every record; find its slots by number then, for only `valid` of `place` counts. A `destination`
+/// replaces the one that the slot has.
 uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, void* destination,
                          ReadPlace& place, uint16_t mode);
+/// Marks the read slots of a parameter as confirmed by the drive.
 uint16_t CyclicReadValid(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode);
-/// Takes back a slot that is not valid yet; the last of its record only.
+/// Takes back a read slot that is not valid yet. It has to be the last of its record.
 uint16_t CyclicReadDealloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t mode);
 
 /// Places a parameter in a given record, whether it stands in another one or not: the power meter has its counter in several.
 uint16_t CycReadPMAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, uint8_t record,
                         uint16_t& value_offset, uint8_t& entry_index);
-/// Takes back the slot of a parameter, valid or not; the last of its record only.
+/// Takes back the slot of a parameter, valid or not. It has to be the last of its record.
 uint16_t CycReadPMDeAlloc(const DRX40AXIS_typ* axis, uint8_t record, uint16_t par_id);
 
+/// Books a write slot for a parameter, or finds the one that it has. A `source` replaces the one that the slot has.
 uint16_t CyclicWriteAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, const void* source,
                           uint8_t& slot, uint8_t& valid);
+/// Marks the write slot of a parameter as confirmed by the drive.
 uint16_t CyclicWriteValid(const DRX40AXIS_typ* axis, uint16_t par_id);
+/// Takes back a write slot that is not valid yet. It has to be the last one.
 uint16_t CyclicWriteDealloc(const DRX40AXIS_typ* axis, uint16_t par_id);
 
 } // namespace motion_library

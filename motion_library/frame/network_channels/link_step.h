@@ -7,7 +7,8 @@
 namespace motion_library
 {
 
-/// `linked` gives the next step once the value arrives. A block with a token goes on only while its claim holds.
+/// Does the next step of the transfer. Once the value arrives, it returns the step that `linked` returns. A block with
+/// a token goes on only while its claim holds.
 template <class Block, class Linked>
 Step transfer_master(BlockCall<Block>& call, uint16_t master_par_id, Linked linked)
 {

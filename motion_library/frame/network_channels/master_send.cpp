@@ -28,7 +28,7 @@ TransferResult fail(MasterSendRequest& request, uint16_t error)
     return TransferResult::error;
 }
 
-/// A master that is disabled in this controller's deployment belongs to another controller: nothing is known of it.
+/// Returns whether the library knows the master. One that is disabled in the deployment belongs to another controller.
 bool is_known(const DRX40AXIS_typ* master)
 {
     const nc_object* object = master->head.nc_object;
@@ -153,7 +153,7 @@ void release_sender(MasterSendRequest& request)
     unlockMcObjParArray(request.master, request.masterListKey);
 }
 
-/// The sender has answered: a channel counts only from now on.
+/// Takes the answer of the sender: its channel counts only from now on.
 void end_sender(MasterSendRequest& request, Answer answer)
 {
     if (answer == Answer::done)
@@ -164,7 +164,8 @@ void end_sender(MasterSendRequest& request, Answer answer)
     release_sender(request);
 }
 
-/// The manager also answers with an error for a drive that it has lost, and the frame takes the keys of one that is back.
+/// Ends with the error of the sender. The manager also answers with an error for a drive that it has lost, and the
+/// frame takes the keys of one that is back.
 TransferResult sender_failed(MasterSendRequest& request, Answer answer)
 {
     const bool lost = answer == Answer::not_asked || is_lost(request.master);
@@ -225,8 +226,8 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
     return TransferResult::done;
 }
 
-/// The sender's answer is taken here already. Two drives that send each other values would otherwise each keep their own
-/// list while they wait for the other's.
+/// Asks the slave's drive to receive. The sender's answer is taken here already. Two drives that send each other values
+/// would otherwise each keep their own list while they wait for the other's.
 TransferResult configure_receiver(MasterSendRequest& request, uint16_t fb_id)
 {
     const Answer sender = sender_answer(request);
@@ -247,8 +248,8 @@ TransferResult configure_receiver(MasterSendRequest& request, uint16_t fb_id)
     return TransferResult::busy;
 }
 
-/// A channel that has the value already keeps its interpolation unless one is named. If it is shared it stays so: once
-/// reserved, it could be set to another value under the couplings that follow it.
+/// Notes what the slave receives now. A channel that has the value already keeps its interpolation unless one is named.
+/// If it is shared it stays so: once reserved, it could be set to another value under the couplings that follow it.
 void note_receiver(const MasterSendRequest& request)
 {
     NetReceiveChannel& channel = channels_of(request.slave).receiveChannel[request.receiveChannel];

@@ -14,6 +14,7 @@ struct DRX40AXIS_typ;
 namespace motion_library
 {
 
+/// How a step of setting up a transfer has ended.
 enum class TransferResult : uint16_t
 {
     done = 0,
@@ -28,8 +29,8 @@ enum class TransferResult : uint16_t
 /// States of the machines, kept in the block's `State`.
 namespace channel_setup
 {
-inline constexpr uint8_t sender = 2;   ///< a block begins here ...
-inline constexpr uint8_t receiver = 3; ///< ... or here, when it only receives
+inline constexpr uint8_t sender = 2;   ///< a block begins here
+inline constexpr uint8_t receiver = 3; ///< a block that only receives begins here
 inline constexpr uint8_t sender_answer = 4;
 inline constexpr uint8_t receiver_answer = 5;
 
@@ -39,6 +40,7 @@ constexpr bool contains(uint8_t state) { return state >= sender && state <= rece
 /// `MasterSendRequest::option` that keeps the interpolation mode which the receive channel has.
 inline constexpr uint8_t keep_interpolation = 0xFF;
 
+/// Which value is to go from which master to which slave, and what the set-up has to know of the block.
 struct MasterSendRequest
 {
     DRX40AXIS_typ* master;
@@ -67,9 +69,11 @@ struct MasterSendRequest
     uint16_t errorId = 0; ///< out
 };
 
+/// Does the next step of setting up a transfer.
 TransferResult MasterSendInit(MasterSendRequest&, uint16_t fb_id);
 
-/// The send channels, and the receive channels, of the axis's drive channel: from their choice to the drive's answer.
+/// These two locks guard the send channels and the receive channels of the axis's drive channel, from their choice to
+/// the drive's answer.
 bool lockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
 bool lockPositionReceive(const DRX40AXIS_typ* axis, uint8_t& key);

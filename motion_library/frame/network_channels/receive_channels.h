@@ -26,6 +26,7 @@ struct ReceiveParameters
     uint16_t status; ///< 0 = values arrive
 };
 
+/// The parameters of the five receive channels, by their index.
 inline constexpr ReceiveParameters receive_parameters[receive_channels] = {
     {parid::receive_config_master1, parid::interpolation_mode_master1, parid::received_position_master1,
      parid::coupling_error_status1},
@@ -62,7 +63,7 @@ uint16_t choose_shared_channel(const NetReceiveChannel (&channels)[receive_chann
 /// Adds the entry that makes a channel (index 0 to 4) listen to a station. Bit offset and data type go before it.
 void add_receive_station(ParameterList& list, uint8_t channel, uint8_t station);
 
-/// The block begins with the state `channel_setup::receiver`.
+/// Which data point a drive is to receive. The block begins with the state `channel_setup::receiver`.
 struct ReceiveNetworkDataRequest
 {
     DRX40AXIS_typ* axis;
@@ -77,7 +78,7 @@ struct ReceiveNetworkDataRequest
     uint16_t errorId = 0; ///< out
 };
 
-/// Returns `done`, `busy` or `error`.
+/// Does the next step of setting up the receive channel. Returns `done`, `busy` or `error`.
 TransferResult ReceiveNetworkDataInit(ReceiveNetworkDataRequest&, uint16_t fb_id);
 
 } // namespace motion_library

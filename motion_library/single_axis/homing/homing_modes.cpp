@@ -12,6 +12,8 @@ namespace
 {
 
 constexpr uint8_t unchanged = 255;
+constexpr uint8_t without_pulse = 0;
+constexpr uint8_t with_pulse = 1;
 
 constexpr struct
 {
@@ -19,18 +21,18 @@ constexpr struct
     uint8_t drive_mode;
     uint8_t flag; ///< for `reference_pulse_flag`
 } homing_methods[] = {
-    {home_mode::direct, homing_mode::direct, 0},
-    {home_mode::switch_gate, homing_mode::any_edge, 0},
-    {home_mode::limit_switch, homing_mode::end_switch, 0},
-    {home_mode::absolute_encoder, homing_mode::absolute_encoder, 0},
-    {home_mode::reference_pulse, homing_mode::direct, 1},
-    {home_mode::absolute_encoder_in_range, homing_mode::absolute_encoder_in_range, 0},
-    {home_mode::reference_switch, homing_mode::reference_switch, 0},
-    {home_mode::distance_coded, homing_mode::distance_coded, 1},
-    {home_mode::distance_coded_in_range, homing_mode::distance_coded_in_range, 1},
+    {home_mode::direct, homing_mode::direct, without_pulse},
+    {home_mode::switch_gate, homing_mode::any_edge, without_pulse},
+    {home_mode::limit_switch, homing_mode::end_switch, without_pulse},
+    {home_mode::absolute_encoder, homing_mode::absolute_encoder, without_pulse},
+    {home_mode::reference_pulse, homing_mode::direct, with_pulse},
+    {home_mode::absolute_encoder_in_range, homing_mode::absolute_encoder_in_range, without_pulse},
+    {home_mode::reference_switch, homing_mode::reference_switch, without_pulse},
+    {home_mode::distance_coded, homing_mode::distance_coded, with_pulse},
+    {home_mode::distance_coded_in_range, homing_mode::distance_coded_in_range, with_pulse},
     {home_mode::as_it_is, unchanged, unchanged},
     {home_mode::restore_in_drive, homing_mode::restore_position, unchanged},
-    {home_mode::block, homing_mode::block, 1},
+    {home_mode::block, homing_mode::block, with_pulse},
 };
 
 } // namespace
@@ -38,7 +40,7 @@ constexpr struct
 void set_homing_method(DRX40AXIS_typ& axis, uint8_t drive_mode)
 {
     axis.homing.mode = drive_mode;
-    axis.homing.mode_flag[reference_pulse_flag] = 0;
+    axis.homing.mode_flag[reference_pulse_flag] = without_pulse;
 }
 
 bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)

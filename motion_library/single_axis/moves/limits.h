@@ -1,6 +1,8 @@
 /// Speeds and accelerations of a movement where the user program gives none, or too much.
 #pragma once
 
+#include "axis_parameters.h"
+
 #include <cstdint>
 
 struct DRX40AXIS_typ;
@@ -21,14 +23,7 @@ struct MovementValues
     float decelNeg;
 };
 
-/// Which limits replace small inputs, `PlcopenParameters::stopConfigMode`.
-namespace limit_set
-{
-inline constexpr uint8_t axis = 1;
-inline constexpr uint8_t basis_movements = 2;
-inline constexpr uint8_t none = 255;
-} // namespace limit_set
-
+/// Returns the limits that a `limit_set` other than `none` stands for.
 MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
 /// Returns the limits of a real axis, or the values of the basis movements, which are the limits of a virtual one.
 MovementValues limits_by_type(const DRX40AXIS_typ&);

@@ -77,11 +77,19 @@ void add_trigger(ParameterList& list, Move& move)
 }
 
 /// What the drive does with a target or speed when the trigger comes.
-uint8_t start_mode(const Move& move)
+enum StartMode : uint8_t
+{
+    without_trigger = 0,
+    trigger_only_shortens = 1,
+    trigger_always_counts = 2
+};
+
+StartMode start_mode(const Move& move)
 {
     if (!move.kind.trigger_stop)
-        return 0;
-    return move.kind.has_target() && move.block.TriggerModeLatch ? 2 : 1;
+        return without_trigger;
+    return move.kind.has_target() && move.block.TriggerModeLatch ? trigger_always_counts
+                                                                 : trigger_only_shortens;
 }
 
 /// False: the target has no position in the drive.

@@ -1,3 +1,4 @@
+#include "axis_parameters.h"
 #include "power_and_status.h"
 
 #include "frame/block_frame.h"
