@@ -132,6 +132,8 @@ Step claim_slave(Call<Hooks>& call)
         return Step::wait;
     if (!starts_from(kind, call.object().axisState) && !takes_over(kind, call.object()))
         return call.fail(kind.errors.wrong_state);
+    if (call.stopped())
+        return call.aborted();
     call.claim(locks, kind.axis_state);
     return leave_stage<Hooks>(call, Stage::claim);
 }

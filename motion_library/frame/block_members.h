@@ -9,9 +9,11 @@
 /// | `Master`, `MasterParID`               | `MasterLatch`, `MasterParIDLatch`                                 |
 /// | `Done`, `CommandAborted`              | `Token` of a block that commands the axis                         |
 /// | those of `clear_status_outputs`       | `DeferredError` of a block that halts before it shows an error    |
+/// |                                       | `uint8_t AbortLatch` of a block that starts movements             |
 /// |                                       | the keys of `held_keys.h`                                         |
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 
 struct DRX40AXIS_typ;
@@ -39,6 +41,7 @@ template <class Block> concept HasMaster = requires(Block block) { block.Master;
 template <class Block> concept HasMasterParId = requires(Block block) { block.MasterParID; kept_of(block).MasterParIDLatch; };
 template <class Block> concept HasToken = requires(Block block) { kept_of(block).Token; };
 template <class Block> concept HasDeferredError = requires(Block block) { kept_of(block).DeferredError; };
+template <class Block> concept HasAbortLatch = requires(Block block) { { kept_of(block).AbortLatch } -> std::same_as<uint8_t&>; };
 // clang-format on
 
 /// Returns the input that starts a block: `Execute` or `Enable`.
@@ -71,6 +74,16 @@ constexpr auto& axis_latch_of(Block& block)
         return kept_of(block).AxisLatch;
 }
 
+/// `AbortLatch` tells which stops the axis had had when the block's command came. After this, the frame notes them anew in
+/// the next call. It does so by itself for `Execute` and `Enable`; a block that has another input for its start calls
+/// this in every call that leaves no start waiting.
+template <class Block>
+void forget_stops(Block& block)
+{
+    if constexpr (HasAbortLatch<Block>)
+        kept_of(block).AbortLatch = 0;
+}
+
 /// Clears the outputs that say what a block is doing.
 template <class Block>
 void clear_status_outputs(Block& block)
@@ -97,13 +110,15 @@ namespace edge
 inline constexpr uint8_t level = 1;
 inline constexpr uint8_t waiting = 2;
 
-/// Notes the level of an input; a block does so in each of its calls.
-inline void note(uint8_t& latch, bool input)
+/// Notes the level of an input, and returns whether it has risen. A block does so in each of its calls.
+inline bool note(uint8_t& latch, bool input)
 {
-    if (!input)
-        latch &= ~level;
-    else if ((latch & level) == 0)
+    const bool rose = input && (latch & level) == 0;
+    if (rose)
         latch = level | waiting;
+    else if (!input)
+        latch &= ~level;
+    return rose;
 }
 
 /// Returns whether an edge has not been served yet.

@@ -39,6 +39,7 @@ bool confirm_command(McObj& object, uint16_t fb_id, uint8_t token, uint16_t stat
 
 uint8_t seize_axis(McObj& object, uint16_t fb_id)
 {
+    ++object.stopCount;
     object.commandFailed = 0;
     object.cmdFbId = object.moveFbId = fb_id;
     object.cmdCounter = object.moveCounter = new_token(object);

@@ -31,6 +31,23 @@ inline bool is_stopped(const McObj& object)
            state == state_homing || state == state_brake_test;
 }
 
+/// Returns a number, never 0, that changes whenever the axis is stopped, switched off or homed, or gets an error.
+inline uint8_t stop_mark(const McObj& object) { return object.stopCount | 0x80; }
+
+/// Returns whether the axis is stopped, or has been since `stop_mark` was taken. A mark of 0 asks only for the present.
+inline bool is_stopped(const McObj& object, uint8_t mark)
+{
+    return is_stopped(object) || (mark != 0 && mark != stop_mark(object));
+}
+
+/// Puts the axis into ErrorStop. Its block keeps the command, and learns the reason from the state.
+inline void enter_error_stop(McObj& object)
+{
+    if (object.axisState != state_error_stop)
+        ++object.stopCount;
+    object.axisState = state_error_stop;
+}
+
 /// Claims the axis for a command that will put it into `state`. Needs the list lock too, so that no list of another block
 /// is on its way. A block that commands the axis goes on doing so with its new token.
 void claim_axis(McObj&, uint16_t fb_id, uint8_t& token, uint16_t state);

@@ -87,8 +87,9 @@ void await_list_answer(McObj& object)
     object.parArrayLock.awaited = {.sign = {&list.done, &list.error, &list.refused}};
 }
 
-ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key)
-    : axis_(axis), key_(key), keeps_list_lock_(holds(object_of(axis).parArrayLock, key))
+ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark)
+    : axis_(axis), key_(key), stop_mark_(stop_mark),
+      keeps_list_lock_(holds(object_of(axis).parArrayLock, key))
 {
     if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, key))
         return;
@@ -123,7 +124,7 @@ Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_
     }
     McObj& object = object_of(axis_);
     const bool movement = kind == ListKind::movement || kind == ListKind::movement_no_shadows;
-    if (movement && is_stopped(object)) // since the block's own checks
+    if (movement && is_stopped(object, stop_mark_)) // since the block's own checks
         return Sent::axis_stopped;
     const bool shadows = kind == ListKind::movement || kind == ListKind::setup;
     ParameterListArea& list = object.parArray;

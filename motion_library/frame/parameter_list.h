@@ -64,8 +64,8 @@ inline constexpr uint16_t with_drive_blocks = ncINIT | action_flag::library;
 enum class Sent : uint8_t
 {
     accepted,
-    later, ///< the manager is busy: build the list anew in the next call
-    axis_stopped, ///< a movement, and the axis is in Stopping, ErrorStop, Disabled or Homing: it must not be sent later
+    later,        ///< the manager is busy: build the list anew in the next call
+    axis_stopped, ///< a movement, and the axis is or has been stopped: it must not be sent later
     too_long,
     rejected ///< by the manager
 };
@@ -83,7 +83,8 @@ void void_shadow(Value& shadow)
 class ParameterList
 {
 public:
-    ParameterList(DRX40AXIS_typ* axis, uint8_t& key);
+    /// With a `stop_mark`, a movement is not sent when the axis has been stopped since the mark was taken.
+    ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark = 0);
     ~ParameterList();
     ParameterList(const ParameterList&) = delete;
     ParameterList& operator=(const ParameterList&) = delete;
@@ -141,6 +142,7 @@ private:
     uint8_t& key_;
     uint16_t count_ = 0;
     uint16_t error_ = 0;
+    uint8_t stop_mark_;
     bool locked_ = false;
     bool keeps_list_lock_;
 };

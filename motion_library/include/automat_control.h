@@ -62,7 +62,8 @@ struct MC_KQ_AutControl_typ
     bool Busy;            ///< out
     bool Error;           ///< out
     bool DataInitialized; ///< out
-    uint8_t reserved_2129[17];
+    uint8_t AbortLatch;
+    uint8_t reserved_2130[16];
 };
 MOTION_BLOCK(MC_KQ_AutControl);
 
@@ -98,7 +99,8 @@ struct MC_KQ_AutCommand_typ
     uint8_t CyclicMark;
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
-    uint8_t reserved_53[39];
+    uint8_t AbortLatch;
+    uint8_t reserved_54[38];
     bool Enable;         ///< in
     bool Start;          ///< in
     bool Halt;           ///< in, halts the slave; the automat can be restarted

@@ -83,7 +83,7 @@ struct MC_KQ_BrakeControl_typ
     int32_t DrivePositionError;
     uint16_t ModeWord;
     uint8_t DriveStatus[4]; ///< low byte first
-    uint8_t reserved_102;
+    uint8_t AbortLatch;
     uint8_t State;
     uint32_t TimeStamp;
     bool Execute;     ///< in

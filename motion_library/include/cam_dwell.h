@@ -90,7 +90,8 @@ struct MC_KQ_CamDwell_typ
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;
-    uint8_t reserved_174[10];
+    uint8_t AbortLatch;
+    uint8_t reserved_175[9];
 };
 MOTION_BLOCK(MC_KQ_CamDwell);
 
@@ -164,6 +165,7 @@ struct MC_KQ_AutoCamDwell_typ
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;
-    uint8_t reserved_155[10];
+    uint8_t AbortLatch;
+    uint8_t reserved_156[9];
 };
 MOTION_BLOCK(MC_KQ_AutoCamDwell);

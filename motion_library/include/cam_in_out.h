@@ -86,7 +86,8 @@ struct MC_CamIn_typ
     bool Periodic;
     bool InSyncLatch;
     bool InSyncShown;
-    uint8_t reserved_109[3];
+    uint8_t AbortLatch;
+    uint8_t reserved_110[2];
 };
 MOTION_BLOCK(MC_CamIn);
 
@@ -108,6 +109,7 @@ struct MC_CamOut_typ
     bool Busy;    ///< out
     bool Error;   ///< out
     uint8_t ExecuteLatch;
-    uint8_t reserved_22[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_23;
 };
 MOTION_BLOCK(MC_CamOut);

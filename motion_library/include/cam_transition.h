@@ -142,6 +142,7 @@ struct MC_KQ_CamTransition_typ
     uint8_t EndLatch;
     bool UpdateIsOpen; ///< an update has been sent, and `ParametersUpdated` has not been shown
     bool ListChangesAutomat;
-    uint8_t reserved_243[13];
+    uint8_t AbortLatch;
+    uint8_t reserved_244[12];
 };
 MOTION_BLOCK(MC_KQ_CamTransition);

@@ -98,6 +98,7 @@ struct MC_KQ_CrossCutterControl_typ
         uint8_t State;
         uint8_t Request;
         uint8_t Token;
+        uint8_t AbortLatch;
         uint8_t CyclicMark;
         uint8_t SendChannel;
         uint8_t ReceiveChannel;

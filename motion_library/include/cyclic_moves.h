@@ -64,7 +64,7 @@ struct MC_KQ_MoveCyclicPosition_typ
     uint8_t ListLockKey;
     uint8_t Token;
     uint8_t State;
-    uint8_t reserved_79;
+    uint8_t AbortLatch;
     bool Enable;         ///< in
     bool Active;         ///< out: the drive follows the set values
     bool Busy;           ///< out
@@ -106,7 +106,8 @@ struct MC_KQ_MoveCyclicVelocity_typ
     uint8_t ReceiveLockKey;
     uint8_t reserved_70[2];
     uint8_t State;
-    uint8_t reserved_73[3];
+    uint8_t AbortLatch;
+    uint8_t reserved_74[2];
     bool Enable;         ///< in
     bool Active;         ///< out: the drive follows the set values
     bool Busy;           ///< out
@@ -161,7 +162,7 @@ struct MC_KQ_MoveCyclicPositionExt_typ
     uint8_t ListLockKey;
     uint8_t State;
     uint8_t StatusReads;
-    uint8_t reserved_91;
+    uint8_t AbortLatch;
     bool Enable;         ///< in
     bool Active;         ///< out: the drive follows the set values
     bool Busy;           ///< out
@@ -212,7 +213,8 @@ struct MC_KQ_MoveCyclicVelocityExt_typ
     uint16_t ReceiveIndex;
     uint8_t reserved_78;
     uint8_t ReceiveLockKey;
-    uint8_t reserved_80[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_81;
     uint8_t State;
     uint8_t StatusReads;
     bool Enable;         ///< in

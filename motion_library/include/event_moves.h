@@ -75,7 +75,8 @@ struct MC_KQ_EventMoveAbsolute_typ
     uint16_t DeferredError;
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
-    uint8_t reserved_92[4];
+    uint8_t AbortLatch;
+    uint8_t reserved_93[3];
 };
 MOTION_BLOCK(MC_KQ_EventMoveAbsolute);
 
@@ -125,7 +126,8 @@ struct MC_KQ_EventMoveAdditive_typ
     uint16_t DeferredError;
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
-    uint8_t reserved_96[4];
+    uint8_t AbortLatch;
+    uint8_t reserved_97[3];
 };
 MOTION_BLOCK(MC_KQ_EventMoveAdditive);
 
@@ -174,6 +176,7 @@ struct MC_KQ_EventMoveVelocity_typ
     uint16_t DeferredError;
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
-    uint8_t reserved_84[3];
+    uint8_t AbortLatch;
+    uint8_t reserved_85[2];
 };
 MOTION_BLOCK(MC_KQ_EventMoveVelocity);

@@ -113,7 +113,8 @@ struct MC_KQ_CamIn_typ
         bool WasInMainCam;   ///< in the last call
         bool StartWasSignal; ///< the last list has asked an automat that was running to enter the cam again
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
-        uint8_t reserved[40];
+        uint8_t AbortLatch;
+        uint8_t reserved[39];
     } Internal;
 
     bool Enable;           ///< in

@@ -56,7 +56,8 @@ struct MC_GearIn_typ
     uint8_t ExecuteLatch;
     bool InGearLatch;
     bool InGearShown;
-    uint8_t reserved_86[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_87;
 };
 MOTION_BLOCK(MC_GearIn);
 
@@ -78,7 +79,8 @@ struct MC_GearOut_typ
     bool Busy;    ///< out
     bool Error;   ///< out
     uint8_t ExecuteLatch;
-    uint8_t reserved_22[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_23;
 };
 MOTION_BLOCK(MC_GearOut);
 
@@ -159,7 +161,8 @@ struct MC_GearInPos_typ
     bool StartSyncLatch;
     bool InSyncLatch;
     bool InSyncShown;
-    uint8_t reserved_148[4];
+    uint8_t AbortLatch;
+    uint8_t reserved_149[3];
 };
 MOTION_BLOCK(MC_GearInPos);
 
@@ -228,7 +231,7 @@ struct MC_KQ_GearIn_typ
     bool SignalWanted; ///< the waiting update has to switch the automat to its factors
     uint8_t reserved_103[5];
     uint8_t CyclicMark;
-    uint8_t reserved_109;
+    uint8_t AbortLatch;
     bool Enable;         ///< in
     bool Update;         ///< in
     bool Active;         ///< out: the drive runs the gear

@@ -50,7 +50,7 @@ struct MC_Home_typ
     bool Error;          ///< out
     uint8_t ExecuteLatch;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_Home);

@@ -24,7 +24,7 @@ struct MC_KQ_JogVelocity_typ
     bool PositiveLatch;
     bool NegativeLatch;
     uint8_t reserved_38[3];
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
     uint8_t reserved_43;
     uint16_t ErrorNumber;
@@ -71,7 +71,7 @@ struct MC_KQ_JogLimitPosition_typ
     bool PositiveLatch;
     bool NegativeLatch;
     uint8_t reserved_54[3];
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
     uint8_t reserved_59;
     uint16_t ErrorNumber;
@@ -121,7 +121,7 @@ struct MC_KQ_JogTargetPosition_typ
     bool GoToTargetLatch;
     bool NegativeLatch;
     uint8_t reserved_47[3];
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
     uint16_t ErrorNumber;
     uint8_t reserved_54[3];

@@ -76,7 +76,7 @@ struct MC_MoveAbsolute_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_MoveAbsolute);
@@ -114,7 +114,7 @@ struct MC_MoveAdditive_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_MoveAdditive);
@@ -148,7 +148,7 @@ struct MC_MoveVelocity_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool InVelocityLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_MoveVelocity);
@@ -177,7 +177,7 @@ struct MC_Halt_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_Halt);
@@ -220,7 +220,7 @@ struct MC_KQ_MoveAbsoluteTriggStop_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_KQ_MoveAbsoluteTriggStop);
@@ -263,7 +263,7 @@ struct MC_KQ_MoveAdditiveTriggStop_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_KQ_MoveAdditiveTriggStop);
@@ -302,7 +302,7 @@ struct MC_KQ_MoveVelocityTriggStop_typ
     uint8_t ExecuteLatch;
     bool RestartRequest;
     bool DoneLatch;
-    bool AbortLatch;
+    uint8_t AbortLatch;
     bool ErrorLatch;
 };
 MOTION_BLOCK(MC_KQ_MoveVelocityTriggStop);

@@ -53,7 +53,7 @@ struct MC_TorqueControl_typ
     uint8_t reserved_70[3];
     bool Settling; ///< the status may be older than the torque
     uint8_t CyclicMark;
-    uint8_t reserved_75;
+    uint8_t AbortLatch;
     bool Execute;  ///< in
     bool InTorque; ///< out: the torque is reached; shown while `Execute` is set, and for one call at least
     bool Busy;     ///< out
@@ -111,7 +111,8 @@ struct MC_KQ_TorqueControl_typ
     uint8_t ListLockKey;
     uint8_t reserved_103;
     uint16_t ValueOffset;
-    uint8_t reserved_106[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_107;
     uint16_t StatusParID;
     uint8_t CyclicMark;
     bool Settling;      ///< the status may be older than the torque

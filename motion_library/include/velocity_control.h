@@ -63,7 +63,8 @@ struct MC_KQ_VelocityControl_typ
     uint16_t SavedEncoderParID;
     uint8_t reserved_126[2];
     uint16_t DeferredError;
-    uint8_t reserved_130[2];
+    uint8_t AbortLatch;
+    uint8_t reserved_131;
     bool Enable;         ///< in
     bool SetGains;       ///< in, a rising edge writes the two gains; so does TRUE at `Enable`
     bool Active;         ///< out: the block has the axis, also during its stop

@@ -283,4 +283,5 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         block->ActualStateIndex = block->ActualCamDataIndex = 0;
     if (!block->Busy) // no command outlives the block
         drop_commands(*block);
+    automat::forget_stops_without_start(*block);
 }

@@ -91,6 +91,9 @@ uint16_t convert(Block& block)
     return 0;
 }
 
+/// Returns whether a command waits. An input that is set before `Active` has no edge in its latch yet.
+bool is_unserved(bool input, uint8_t latch) { return edge::waits(latch) || (input && latch == 0); }
+
 // ---- Outputs
 
 /// The automat moves the start of its cam on with every pass. The status word is a cycle older than that value, so a pass
@@ -299,6 +302,9 @@ struct ExtendedCamIn : CouplingHooks<Block>
         block.InLeadOut = state == leading_out;
         block.InSync = block.InLeadIn || block.InCam || block.InLeadOut;
         block.EndOfProfile = has_ended_pass(block, status);
+        if (!is_unserved(block.StartCoupling, block.Internal.StartLatch) &&
+            !is_unserved(block.RestartCoupling, block.Internal.RestartLatch))
+            forget_stops(block);
     }
 };
 

@@ -1,3 +1,4 @@
+#include "frame/hand_over.h"
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
@@ -33,7 +34,7 @@ void connection_lost(McObj& object)
     object.plcopen.CommandedVelocity = 0;
     if (object.axisState != state_none) {
         object.axisStateRequest = 0;
-        object.axisState = state_error_stop;
+        enter_error_stop(object);
     }
     object.initState = init_wait_for_drive;
     object.requestPending = 0;
@@ -192,7 +193,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (switched_off)
         object.poweredByLibrary = 0;
     if (switched_off || axis.movement.detail == movement::stopped_by_event) {
-        object.axisState = state_error_stop;
+        enter_error_stop(object);
         object.plcopen.CommandedVelocity = 0;
     }
 
@@ -269,7 +270,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
     case init_position_valid: follow_valid_position(object, axis); break;
     case error::initialization_failed:
     case error::sw_limit_initialization_failed:
-    case error::vax_homing_initialization_failed: object.axisState = state_error_stop; break;
+    case error::vax_homing_initialization_failed: enter_error_stop(object); break;
     default: break;
     }
 }
@@ -282,7 +283,7 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
         object.initState = init_wait_for_drive;
     } else if (object.netInitSeen != 0) {
         object.netInitSeen = 0;
-        object.axisState = state_error_stop;
+        enter_error_stop(object);
         object.initState = error::initialization_failed;
     }
 }

@@ -222,6 +222,8 @@ Step send(Control& call, Block& block)
         return Step::wait;
     if (!state_allows(block, call.object().axisState)) // another block was faster
         return call.fail(error::axis_state_not_allowed);
+    if (asks_for(block, brake_command::test) && call.stopped())
+        return call.aborted();
     add_settings(list, call.axis(), block);
     if (switches(block))
         list.set(parid::motor_holding_brake_command, switching_command(block.CommandLatch));

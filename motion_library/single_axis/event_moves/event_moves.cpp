@@ -330,7 +330,7 @@ Step watch(BlockCall<Block>& call, Block& block)
     const bool refused =
         !armed && !being_taken_over && axis.status.error != 0 && axis.movement.subject == movement::none;
     if (refused || object.axisState == state_error_stop) {
-        object.axisState = state_error_stop;
+        enter_error_stop(object);
         call.release(lock);
         return call.fail(is_discrete(block) ? error::discrete_movement_not_possible
                                             : error::continuous_movement_not_possible);

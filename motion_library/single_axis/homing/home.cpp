@@ -90,6 +90,8 @@ Step start(Home& home)
         return Step::wait;
     if (home.object().axisState > state_standstill) // another block was faster
         return home.fail(error::movement_not_allowed);
+    if (home.missed_stop())
+        return home.aborted();
     uint16_t action = start_as_it_is;
     if (mode != home_mode::as_it_is) {
         axis.homing.position = home.block.DrivePosition;
@@ -132,7 +134,7 @@ Step read_status(Home& home)
 
 Step homing_failed(Home& home)
 {
-    home.object().axisState = state_error_stop;
+    enter_error_stop(home.object());
     home.release_command();
     return home.fail(error::homing_not_possible);
 }

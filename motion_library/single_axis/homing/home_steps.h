@@ -44,10 +44,14 @@ struct Home : BlockCall<MC_Home_typ>
     {
         object().axisState = state_homing;
         block.Token = seize_axis(object(), fb_id::MC_Home);
+        block.AbortLatch = stop_mark(object()); // an edge that waits has not been stopped by this
     }
     /// The axis stands and may be moved again.
     void leave_homing() { object().axisState = state_at_rest(axis()); }
     void release_command() { motion_library::release_command(object(), fb_id::MC_Home, block.Token); }
+
+    /// Returns whether a stop has come and gone since the edge. Being switched off does not keep an axis from homing.
+    bool missed_stop() const { return block.AbortLatch != stop_mark(object()); }
 
     bool restores() const { return block.ModeLatch == home_mode::restore; }
 

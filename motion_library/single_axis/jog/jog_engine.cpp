@@ -131,8 +131,10 @@ Step wait_for_button(Jog& jog)
         return jog.go(idle_state);
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
-    if (!jog.pressed())
+    if (!jog.pressed()) {
+        forget_stops(block);
         return Step::wait;
+    }
     if (!block.Ready)
         return jog.fail(state == state_stopping ? error::movement_not_allowed
                                                 : error::axis_state_not_allowed);
@@ -268,7 +270,7 @@ Step start(Jog& jog)
     const uint16_t state = object.axisState;
     if (state == state_error_stop)
         return jog.fail(jog.error_stop_error());
-    if (state == state_stopping || state == state_disabled || state >> 8 == plcopen_state::homing)
+    if (jog.stopped() || state >> 8 == plcopen_state::homing)
         return jog.aborted();
     if (const uint16_t error = check_start(jog))
         return jog.fail(error);
@@ -297,7 +299,7 @@ Step halt(Jog& jog)
     McObj& object = jog.object();
     if (object.axisState == state_error_stop)
         return jog.fail(jog.error_stop_error());
-    if (!jog.commands() || is_stopped(object))
+    if (!jog.commands() || jog.stopped())
         return jog.aborted();
     float deceleration = to_drive_speed(object.modulo, block.Deceleration);
     if (!std::isfinite(deceleration))

@@ -41,6 +41,7 @@ struct JogBlock
     uint16_t DeferredError; ///< the axis is halted first
     DRX40AXIS_typ* AxisLatch;
     uint8_t Token;
+    uint8_t AbortLatch;
     uint8_t ListLockKey;
     bool Active;     ///< the axis carries out a command of the block
     uint8_t Halting; ///< the list on its way is a halt

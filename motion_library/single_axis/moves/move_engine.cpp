@@ -149,7 +149,7 @@ Step send(Move& move)
         return move.fail(error::movement_not_allowed);
     if (object.axisState == state_error_stop)
         return move.fail(move.kind.error_stop_error());
-    if (is_stopped(object) || (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
+    if (move.stopped() || (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
         return aborted(move);
 
     const MovementValues values = drive_values(move);

@@ -53,6 +53,7 @@ struct BasisMoveBlock
     uint8_t Token;
     uint8_t ListLockKey;
     uint8_t ExecuteLatch;
+    uint8_t AbortLatch;
     bool TriggerModeLatch;
 };
 
@@ -73,7 +74,7 @@ void copy_move_state(To& to, From& from)
         ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(DriveTarget), ENGINE_MEMBER(DriveDistance),
         ENGINE_MEMBER(DriveTriggerDistance), ENGINE_MEMBER(TriggerInputLatch), ENGINE_MEMBER(TargetInside),
         ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token), ENGINE_MEMBER(ListLockKey),
-        ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(TriggerModeLatch));
+        ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
 /// One call of a moving block on its own record, which names the axis `Axis` or `Slave`. It stands apart from `call_move`, so that an idle block costs next to nothing.

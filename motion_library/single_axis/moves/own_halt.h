@@ -36,7 +36,7 @@ Step let_axis_go(BlockCall<Block>& call)
 template <class Block, class Enter>
 Step send_own_halt(BlockCall<Block>& call, uint8_t answer_state, Enter enter)
 {
-    if (!call.commands() || is_stopped(call.object()))
+    if (!call.commands() || call.stopped())
         return let_axis_go(call);
     ParameterList list = call.list();
     if (!list || !call.commands())

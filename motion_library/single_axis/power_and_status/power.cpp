@@ -78,7 +78,7 @@ Step switch_on(PowerCall& call, MC_Power_typ& block)
     // After the time-out the drive gets the command all the same: it refuses it and says why.
     const uint16_t result = McNcaction(&axis, ncCONTROLLER, ncSWITCH_ON, fb_id::MC_Power);
     if (too_late) {
-        call.object().axisState = state_error_stop;
+        enter_error_stop(call.object());
         return call.fail(error::drive_not_ready);
     }
     if (result != action_status::accepted)

@@ -146,7 +146,7 @@ bool may_set_up(Call& call)
         call.fail(error::continuous_movement_not_possible);
     else if (object.poweredByLibrary == 0)
         call.fail(error::movement_not_allowed);
-    else if (is_stopped(object) || object.axisState == state_velocity_control)
+    else if (call.stopped() || object.axisState == state_velocity_control)
         call.aborted();
     else
         return true;

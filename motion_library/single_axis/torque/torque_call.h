@@ -65,7 +65,7 @@ public:
         const bool has_axis = block.State == torque_state::running ? this->commands() : this->owns_axis();
         if (object().axisState == state_error_stop)
             this->fail(error::continuous_movement_not_possible);
-        else if (!has_axis || is_stopped(object()))
+        else if (!has_axis || this->stopped())
             this->aborted();
         else
             return true;

@@ -137,7 +137,7 @@ bool may_go_on(Call& call, Block& block)
     const McObj& object = call.object();
     if (object.axisState == state_error_stop)
         call.fail(error::continuous_movement_not_possible);
-    else if (!(block.Active ? call.commands() : call.claimed()) || is_stopped(object))
+    else if (!(block.Active ? call.commands() : call.claimed()) || call.stopped())
         give_way(call, block);
     else if (!call.enabled())
         call.go(stopping);

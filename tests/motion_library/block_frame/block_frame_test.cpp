@@ -22,6 +22,7 @@ struct Follow_typ
         DRX40AXIS_typ* SlaveLatch;
         uint16_t MasterParIDLatch, ErrorNumber, DeferredError;
         uint8_t State, Token, ListLockKey, MasterSendLockKey;
+        uint8_t AbortLatch;
     } Internal;
     bool Enable, InSync, InLeadIn, Busy, CommandAborted, Error;
 };

@@ -3,6 +3,8 @@
 #include "held_locks.h"
 #include "homing.h"
 #include "moves.h"
+#include "parameter_ids.h"
+#include "parid_access.h"
 #include "power_and_status.h"
 
 #include <set>
@@ -41,6 +43,8 @@ public:
         ASSERT_NO_FATAL_FAILURE(run_undisturbed());
         for (const Disturbance& disturbance : disturbances()) {
             for (const int calls : moments_) {
+                if (calls == 0 && !disturbance.also_before_first_call)
+                    continue;
                 SCOPED_TRACE(testing::Message() << disturbance.name << " after " << calls << " calls, on the "
                                                 << (simulated_ ? "simulated" : "emulated") << " drive");
                 trial(disturbance, calls);
@@ -57,6 +61,7 @@ private:
         std::function<void()> begin;
         bool other_block_commands = false;
         bench::SimulatedDrive* lost_drive = nullptr;
+        bool also_before_first_call = false;
     };
 
     std::vector<Disturbance> disturbances()
@@ -70,6 +75,7 @@ private:
                 list.push_back({"input changed", [this] { change_input(true); }});
             list.push_back({"trigger falls", [this] { subject_.set_trigger(false); }});
             list.push_back({"stopped", [this] { stop_.Execute = true; }, true});
+            list.push_back({"stopped between two calls", [this] { stop_unseen(); }, true, nullptr, true});
             list.push_back({"taken over", [this] { rival_.Execute = true; }, true});
         }
         if (simulated_) {
@@ -79,6 +85,36 @@ private:
                 list.push_back({"master lost", [this] { master_drive_->power_off(); }, false, master_drive_});
         }
         return list;
+    }
+
+    /// The block is kept waiting by another one's request, and is then not called for as long as a stop lasts, as it may
+    /// happen in a slow task class. Whatever it was about to start must not start afterwards.
+    void stop_unseen()
+    {
+        int32_t value = 0;
+        MC_KQ_ReadParID_typ request = {.Axis = axis_,
+                                       .ParID = parid::general_status,
+                                       .DataAddress = &value,
+                                       .DataType = any_data_type,
+                                       .Execute = true};
+        plc_.in_cycle(conditions_.task_class, [&] { plc_.call(request); });
+        next_call();
+        next_call();
+
+        paused_ = stop_.Execute = true;
+        until([&] { return stop_.Done || stop_.Error || stop_.CommandAborted; });
+        const bool stopped = stop_.Done;
+        stop_.Execute = request.Execute = false;
+        until([&] { return !stop_.Done; });
+        paused_ = in_trial_ = false; // its inputs stay as they are
+
+        bool started = false;
+        for (int call = 0; call < most_calls && (request.Busy || call < quiet_calls); ++call) {
+            plc_.in_cycle(conditions_.task_class, [&] { plc_.call(request); });
+            started |= is_commanded();
+        }
+        settle([&] { started |= is_commanded(); });
+        EXPECT_FALSE(stopped && (started || is_commanded())) << "the block starts after the stop";
     }
 
     // ---- The machine
@@ -130,6 +166,8 @@ private:
         plc_.call(rival_);
         plc_.call(lead_in_);
         plc_.call(master_move_);
+        if (paused_)
+            return;
         if (in_trial_ && subject_.each_call)
             subject_.each_call(calls_);
         subject_.call(plc_);
@@ -139,6 +177,11 @@ private:
     Machine machine() { return {plc_, *axis_, *master_, drive_}; }
     void next_call() { plc_.cycles(1, conditions_.task_class); }
     bool moves() const { return axis_->movement.subject != movement::none; }
+    bool is_commanded() const
+    {
+        const auto state = axis_->plcopen_state;
+        return state == plcopen_state::homing || state >= plcopen_state::discrete_motion;
+    }
 
     template <class Condition>
     bool until(Condition condition)
@@ -243,7 +286,6 @@ private:
         ASSERT_NO_FATAL_FAILURE(start_block());
         const size_t earlier_requests = simulated_ ? drive_->requests().size() : 0;
         settle([&] { moments_.insert({calls_ - 1, calls_}); });
-        moments_.erase(0);
         if (!simulated_ || !conditions_.may_fail) {
             ASSERT_EQ(subject_.outputs().error, 0);
         }
@@ -362,10 +404,11 @@ private:
     MC_MoveVelocity_typ lead_in_ = rival_;
     MC_MoveVelocity_typ master_move_ = rival_;
 
-    std::set<int> moments_;
+    std::set<int> moments_ = {0};
     int calls_ = 0;
     int moves_ = 0;
     bool in_trial_ = false;
+    bool paused_ = false; ///< the block under test is not called
     bool input_changed_ = false;
     bool refuse_next_request_ = false;
 };

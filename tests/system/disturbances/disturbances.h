@@ -92,8 +92,8 @@ struct Row
     bool moving = false;       ///< the block starts on an axis that runs at 1000 units/s
     AfterError after_error = AfterError::stands;
     bool may_fail = false; ///< on the simulated drive, the undisturbed start may end with an error
-    bool fresh_drive =
-        false; ///< the simulated drive restarts before each trial: for what is set up only once
+    /// The simulated drive restarts before each trial: for what is set up only once.
+    bool fresh_drive = false;
     /// After the start of the machine and after each restart of a drive: cams, values of the simulated drive.
     std::function<void(Machine&)> set_up = {};
     /// Before each trial: further inputs, a coupling that has to run.
@@ -129,42 +129,44 @@ struct Subject
 /// Runs the trials of a row. `new_instance` is called once for each machine.
 void run_trials(const Conditions&, const std::function<Subject()>& new_instance);
 
+// clang-format off
+template <class Block> concept WithMaster = requires(Block block) { block.Master; };
+// clang-format on
+
 template <class Block>
 Subject subject_of(Block& block, const Row<Block>& row)
 {
-    Subject subject = {.has_master = requires {block.Master;
-}
-}; // namespace disturbances
-subject.set_axis = [&](DRX40AXIS_typ* axis) {
-    if constexpr (requires { block.Slave; })
-        block.Slave = axis;
-    else
-        block.Axis = axis;
-};
-subject.set_master = [&]([[maybe_unused]] DRX40AXIS_typ* master) {
-    if constexpr (requires { block.Master; })
-        block.Master = master;
-};
-subject.set_trigger = [&](bool level) {
-    if constexpr (requires { block.Execute; })
-        block.Execute = level;
-    else
-        block.Enable = level;
-};
-if (row.change_input)
-    subject.change_input = [&](bool changed) { row.change_input(block, changed); };
-if (row.prepare)
-    subject.prepare = [&](Machine& machine) { row.prepare(machine, block); };
-if (row.each_call)
-    subject.each_call = [&](int call) { row.each_call(block, call); };
-subject.call = [&](bench::Controller& plc) { plc.call(block); };
-subject.outputs = [&]() -> Subject::Outputs {
-    if constexpr (requires { block.Internal; })
-        return {block.Internal.State, block.Busy, block.ErrorID};
-    else
-        return {block.State, block.Busy, block.ErrorID};
-};
-return subject;
+    Subject subject = {.has_master = WithMaster<Block>};
+    subject.set_axis = [&](DRX40AXIS_typ* axis) {
+        if constexpr (requires { block.Slave; })
+            block.Slave = axis;
+        else
+            block.Axis = axis;
+    };
+    subject.set_master = [&]([[maybe_unused]] DRX40AXIS_typ* master) {
+        if constexpr (requires { block.Master; })
+            block.Master = master;
+    };
+    subject.set_trigger = [&](bool level) {
+        if constexpr (requires { block.Execute; })
+            block.Execute = level;
+        else
+            block.Enable = level;
+    };
+    if (row.change_input)
+        subject.change_input = [&](bool changed) { row.change_input(block, changed); };
+    if (row.prepare)
+        subject.prepare = [&](Machine& machine) { row.prepare(machine, block); };
+    if (row.each_call)
+        subject.each_call = [&](int call) { row.each_call(block, call); };
+    subject.call = [&](bench::Controller& plc) { plc.call(block); };
+    subject.outputs = [&]() -> Subject::Outputs {
+        if constexpr (requires { block.Internal; })
+            return {block.Internal.State, block.Busy, block.ErrorID};
+        else
+            return {block.State, block.Busy, block.ErrorID};
+    };
+    return subject;
 }
 
 template <class Block>

@@ -1,0 +1,104 @@
+/// What a block tells the frame about itself, and the states that all blocks share. See `block_frame.h`.
+#pragma once
+
+#include "frame/axis_checks.h"
+#include "frame/block_members.h"
+
+#include <cstdint>
+
+namespace motion_library
+{
+
+enum class Step : uint8_t
+{
+    next, ///< run the new state at once
+    wait  ///< go on in the next call
+};
+
+/// The frame's states, with `error_state`. Those between the first two are the block's own: its working states.
+inline constexpr uint8_t idle_state = 0;
+inline constexpr uint8_t done_state = 253;
+inline constexpr uint8_t aborted_state = 254;
+
+template <class... Outputs>
+constexpr bool any(const Outputs&... outputs)
+{
+    return (outputs || ...);
+}
+
+/// What a rising edge of `Execute` does while the block is Busy.
+enum class OnEdge : uint8_t
+{
+    restart, ///< the block begins again in `idle_state`, with its token
+    wait,    ///< it begins again instead of showing `Done` or `CommandAborted`; or sooner, see `new_edge`
+    ignore
+};
+
+/// What a block does when `Enable` falls.
+enum class OnDisable : uint8_t
+{
+    end,    ///< it is idle at once
+    own_way ///< its states ask `enabled` and go to `idle_state` themselves; they are not checked meanwhile
+};
+
+/// What a lost drive means for a working block.
+enum class LostDrive : uint8_t
+{
+    ends_block,
+    ignored
+};
+
+/// What the inputs may name.
+enum class AxisInput : uint8_t
+{
+    required,       ///< `Master` may be 0 only with a `MasterParID`; the slave is then latched as the master
+    or_all_axes,    ///< also `all_axes()`; see `has_axis`
+    optional,       ///< also 0; see `has_axis`
+    master_optional ///< `Master` may always be 0
+};
+
+/// What tells a block from the others for the frame.
+template <class Block>
+struct BlockRules
+{
+    uint16_t fb_id;
+    OnEdge on_edge = OnEdge::restart;
+    OnDisable on_disable = OnDisable::end;
+    LostDrive lost_drive = LostDrive::ends_block;
+    AxisInput axis_input = AxisInput::required;
+    /// Conditions of `check` that are tested before every working state.
+    uint32_t always_checked = check::axis_unchanged;
+    /// State in which the block begins to undo what it has started, and when there is something to undo. The record needs
+    /// `DeferredError`, and the last state of the halt ends with `halted`.
+    uint8_t halt_state = idle_state;
+    bool (*must_halt)(const Block&) = nullptr;
+    /// The halt also puts settings of the drive back: it is passed even when the axis is stopped or another block's.
+    bool halt_restores = false;
+};
+
+/// Inputs that must not change while a block works, and the channel of `check::send_channel_active`.
+struct CheckedInputs
+{
+    struct Pair
+    {
+        uint16_t now, latched;
+    };
+    Pair input1, input2, input3;
+    uint8_t send_channel;
+};
+
+/// Returns whether a call has nothing to do.
+template <class Block>
+bool is_idle(const Block& block)
+{
+    if constexpr (HasEdgeLatch<Block>) {
+        if (kept_of(block).ExecuteLatch != 0)
+            return false;
+    } else if constexpr (HasExecute<Block>) {
+        if (block.Done || block.Error)
+            return false;
+    }
+    return !trigger_of(block) && kept_of(block).State == idle_state && !block.Busy;
+}
+
+} // namespace motion_library
