@@ -91,6 +91,7 @@ void becomeIdle(ManagerBlock& block)
 void activate(ManagerBlock& block)
 {
     block.CommandBusy = false; // a job of the activation before is not followed
+    delete BlockObject::of<JobHolder>(&block);
     auto* const holder = new JobHolder(block);
     block.Internal = {holder, State::running};
     block.Active = true;

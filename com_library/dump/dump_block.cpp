@@ -71,6 +71,7 @@ long requestDump(const DumpBlock& block)
         return vtCOM_ERR_INVALID_FILE_DEV;
     if (!block.FileName[0])
         return vtCOM_ERR_INVALID_FILE_NAME;
+    delete BlockObject::of<RunningDump>(&block);
     auto dump = std::make_unique<RunningDump>(block);
     const long status =
         dump->request->send(TerminatedText(block.FileName).c_str(), TerminatedText(block.DeviceName).c_str());

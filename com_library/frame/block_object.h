@@ -1,5 +1,6 @@
 /// What a block allocates for one of its instances. The module knows all of these objects. So it never believes an
 /// address in a record, which may be from before a restart of the modules, and it can end them when it ends itself.
+/// When a program overwrites the record of a block at work, the block ends the old object before it makes a new one.
 #pragma once
 
 #include "com_types.h"

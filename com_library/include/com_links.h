@@ -16,7 +16,8 @@ inline constexpr uint32_t default_registry = 2; ///< "vorta.Com.Default"
 /// link is filled. When the parent refuses a child that has already left its old one, the child has no parent.
 COM_FUNCTION int32_t VtComLink(VtComIdentType* parent, VtComIdentType* child);
 
-/// Does `VtComLink` in every call, which is cheap while the child is where it belongs.
+/// Does `VtComLink` in every call, which is cheap while the child is where it belongs. As long as the parent refuses the
+/// child, every call logs an event.
 struct VtComLinkToParent
 {
     static constexpr char exported_name[] = "VtComLinkToParent";

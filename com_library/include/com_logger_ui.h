@@ -57,8 +57,10 @@ struct VtComLoggerUIConnectType
 
 struct VtComLoggerUISetupType
 {
-    uint16_t LoggerListSize;    ///< number of rows, at most `com_logger_rows`; 0 shows none
-    uint8_t LoggerScrollWindow; ///< rows that stay in view when a page is turned
+    /// The number of rows, at most `com_logger_rows`. A record that is filled with zeros shows none.
+    uint16_t LoggerListSize = com_logger_rows;
+    /// The number of rows that stay in view when a page is turned.
+    uint8_t LoggerScrollWindow = 0;
 };
 
 struct VtComLoggerUIInfoType
@@ -69,7 +71,10 @@ struct VtComLoggerUIInfoType
 
 /// Collects events from the moment when `Active` rises. Scope, filter, buffer size and set-up are read once, when
 /// `Enable` rises. The instance should be a process variable: its name becomes that of a component below the linked
-/// one, and of the instance's faceplate.
+/// one, and of the instance's faceplate. Instances that are none are all called "VtComLoggerUI" and share one faceplate.
+///
+/// A faulty `EntryFilter` keeps the block from starting. A faulty search text only shows in `UIConnect->Status`. To fill
+/// the rows, a search may have to go through the whole buffer within one call: a large buffer belongs in a slow task.
 struct VtComLoggerUI
 {
     static constexpr char exported_name[] = "VtComLoggerUI";

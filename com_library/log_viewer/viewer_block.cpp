@@ -43,8 +43,14 @@ public:
     {}
 
     void work(ViewerBlock& block) { engineStarted_ ? run(block) : start(block); }
-    /// Returns true when the object may be freed.
-    bool stop() { return engine_.exit(); }
+    /// Returns true when the object has stopped and is freed. Until then it is to be called again.
+    bool end()
+    {
+        if (!engine_.exit())
+            return false;
+        delete this;
+        return true;
+    }
 
 private:
     void start(ViewerBlock& block)
@@ -104,6 +110,8 @@ void awaitEnable(ViewerBlock& block)
     if (const long status = checkInputs(block))
         return showStatus(block, status);
     becomeIdle(block);
+    if (auto* const forgotten = BlockObject::of<VtComLoggerUIFB>(&block); forgotten && !forgotten->end())
+        return; // it still has the name of this instance
     zeroHmiRecord(block);
     auto* const viewer = new VtComLoggerUIFB(block);
     block.Internal = {viewer, State::running};
@@ -119,9 +127,8 @@ void runOrStop(ViewerBlock& block)
     if (block.Internal.state == State::running && block.Enable)
         return viewer->work(block);
     block.Internal.state = State::stopping;
-    if (!viewer->stop())
+    if (!viewer->end())
         return;
-    delete viewer;
     zeroHmiRecord(block);
     becomeIdle(block);
 }

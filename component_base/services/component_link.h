@@ -8,8 +8,8 @@ namespace vorta
 
 namespace link_status
 {
-inline constexpr long activation =
-    static_cast<long>(0xC0910001); ///< no communication service, or no such component
+/// There is no communication service, or no such component.
+inline constexpr long activation = static_cast<long>(0xC0910001);
 inline constexpr long null = static_cast<long>(0xC0910002);    ///< no link given
 inline constexpr long invalid = static_cast<long>(0xC0910003); ///< the address can't be one
 inline constexpr long changed = static_cast<long>(0xC0910004); ///< another link than before, while in use

@@ -46,7 +46,7 @@ long ServiceTable::remove(vorta::IService& service)
     return 0;
 }
 
-vorta::IService* ServiceTable::find(const std::string& name, unsigned long classification) const
+vorta::IService* ServiceTable::find(std::string_view name, unsigned long classification) const
 {
     for (const Entry& entry : entries_)
         if (entry.classification == classification && entry.name == name)

@@ -5,6 +5,7 @@
 #include "registry.h"
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace platform
@@ -18,7 +19,8 @@ public:
     /// Holds one reference until the service is taken out. Negative = the name is taken.
     long add(vorta::IService& service);
     long remove(vorta::IService& service);
-    vorta::IService* find(const std::string& name, unsigned long classification) const;
+    /// Allocates nothing: blocks look services up in every cycle.
+    vorta::IService* find(std::string_view name, unsigned long classification) const;
     /// Returns all services and components in the order of their registration.
     std::vector<XpIfl::Pointer<vorta::IService>> all() const;
 

@@ -16,8 +16,8 @@ namespace
 struct EventText
 {
     uint32_t id;
-    const char*
-        text; ///< %1, %2, ... = the attached values; most events have a status, a cause or "-" as their first
+    /// %1, %2, ... stand for the attached values. Most events have a status, a cause or "-" as their first.
+    const char* text;
 };
 
 constexpr EventText event_texts[] = {

@@ -253,6 +253,23 @@ TEST_F(ComConfiguration, BelievesNoObjectThatIsNotItsOwn)
     EXPECT_EQ(export_to("cfg.xml"), 0u);
 }
 
+TEST_F(ComConfiguration, FreesWhatARecordThatWasOverwrittenHasLeft)
+{
+    const size_t blocks = platform::live_memory_blocks().size();
+    hold_worker();
+    for (const char* file : {"first.xml", "second.xml"}) {
+        manager = {.DeviceName = "USER", .FileName = file, .Enable = true, .Export = true};
+        call(manager);
+    }
+    release_worker();
+    call(manager, 2);
+    EXPECT_TRUE(manager.CommandDone);
+    EXPECT_EQ(plc.files().names(), (Texts{"first.xml", "second.xml"}));
+    manager.Enable = false;
+    call(manager);
+    EXPECT_EQ(platform::live_memory_blocks().size(), blocks);
+}
+
 TEST_F(ComConfiguration, ImportsWhatTheFileSays)
 {
     const auto in_section = [](const std::string& content) {

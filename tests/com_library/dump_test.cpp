@@ -1,6 +1,7 @@
 // The block that writes diagnostic dumps.
 
 #include "com_library_test.h"
+#include "runtime/memory_blocks.h"
 
 using namespace test_support;
 
@@ -115,6 +116,17 @@ TEST_F(ComDump, FollowsTheLatestRequestThatWasAccepted)
     release_worker();
     EXPECT_EQ(after_call(second), "active error C0910101"); // not the good end of the first
     EXPECT_EQ(after_call(dump), "active error C0910101");
+}
+
+TEST_F(ComDump, FreesWhatARecordThatWasOverwrittenHasLeft)
+{
+    const size_t blocks = platform::live_memory_blocks().size();
+    const Block fresh = dump;
+    after_edge(dump);
+    dump = fresh;
+    after_edge(dump);
+    EXPECT_EQ(after_call(dump), "active done");
+    EXPECT_EQ(platform::live_memory_blocks().size(), blocks);
 }
 
 TEST_F(ComDump, CountsADumpFromBeforeARestartAsAborted)

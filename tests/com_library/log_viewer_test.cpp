@@ -248,6 +248,30 @@ TEST_F(ComLogViewer, StopsOnlyWhenTheWorkerIsDoneWithIt)
     EXPECT_EQ(parent_of("Task_Viewer"), "no component");
 }
 
+TEST_F(ComLogViewer, EndsWhatARecordThatWasOverwrittenHasLeft)
+{
+    const size_t blocks = platform::live_memory_blocks().size();
+    enable();
+    hold_worker();
+    search("Axis1");
+    viewer = {.UIConnect = &hmi, .Enable = true}; // the program starts anew
+    call(viewer, 2);
+    EXPECT_FALSE(viewer.Active || viewer.Error);
+    release_worker();
+    enable();
+    EXPECT_EQ(take_log(), ""); // its name is free again
+    send_numbers(1, 30);
+    EXPECT_EQ(rows().size(), 20u); // the default of the set-up
+
+    viewer.Internal.state = JobState{9};
+    call(viewer);
+    EXPECT_FALSE(viewer.Active || viewer.Internal.object);
+    enable();
+    disable();
+    EXPECT_EQ(parent_of("Task_Viewer"), "no component");
+    EXPECT_EQ(platform::live_memory_blocks().size(), blocks);
+}
+
 TEST_F(ComLogViewer, MayBeDisabledInTheMiddleOfADelivery)
 {
     enable();
@@ -288,6 +312,23 @@ TEST_F(ComLogViewer, KeepsTheLatestEvents)
     viewer.Clear = true; // no edge while the other one is TRUE
     send_numbers(5, 5);
     EXPECT_EQ(rows(), Numbers{5});
+    viewer.Clear = hmi.Clear = false;
+    call(viewer);
+    viewer.Clear = true;
+    call(viewer);
+    EXPECT_EQ(rows(), Numbers{});
+}
+
+TEST_F(ComLogViewer, OnlyCountsWhenItHasNoRows)
+{
+    viewer.UISetup = {0, 5};
+    enable();
+    send_numbers(1, 10);
+    for (uint8_t* button : {&list.StepDown, &list.PageUp, &list.PageDown, &list.StepUp}) {
+        press({button});
+        EXPECT_EQ(rows(), Numbers{});
+    }
+    EXPECT_EQ(viewer.Info.CurrentBufferEntries, 10);
 }
 
 TEST_F(ComLogViewer, NeedsNoMoreMemoryInAFloodOfEvents)
@@ -520,6 +561,19 @@ TEST_F(ComLogViewer, SearchesOnTheWorker)
 
     framework.worker().aborts_next_job = true;
     search("");
+    EXPECT_EQ(hmi.Status, vtCOM_LOGGERUI_ERROR);
+}
+
+TEST_F(ComLogViewer, ShowsNothingAfterARejectedSearchUntilItIsReset)
+{
+    enable();
+    search("ErrorNumber=1-5,7");
+    send_numbers(4, 4);
+    EXPECT_EQ(rows(), Numbers{});
+    viewer.ErrorReset = true;
+    call(viewer);
+    send_numbers(5, 6);
+    EXPECT_EQ(rows(), (Numbers{5, 4})); // the items before the error count
     EXPECT_EQ(hmi.Status, vtCOM_LOGGERUI_ERROR);
 }
 
