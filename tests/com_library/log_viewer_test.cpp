@@ -2,6 +2,7 @@
 
 #include "com_library_test.h"
 #include "damaged_data.h"
+#include "log_viewer/faceplate.h"
 #include "runtime/memory_blocks.h"
 
 using namespace test_support;
@@ -658,6 +659,10 @@ TEST_F(ComLogViewer, TellsItsFaceplateItsValues)
         1u);
     viewer.UIConnect = nullptr;
     EXPECT_EQ(occurrences(query("FBcyclic"), "<Value "), 20u);
+
+    framework.faceplates().addConnection("Nobody", vorta::webServiceFBVtComLoggerUI, 0);
+    EXPECT_EQ(framework.faceplates().query("Nobody", "FBcyclic"),
+              R"(<Error Text="Invalid Pointer" Detail="Functionblock Instance Pointer is 0"/>)");
 }
 
 } // namespace

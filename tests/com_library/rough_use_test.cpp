@@ -17,7 +17,8 @@ protected:
     ComRoughUse()
     {
         store.components["Axis1"].groups["Limits"].properties["Speed"] = {"LREAL", "12.5"};
-        viewer = {.VtLink = &axis, .EntryFilter = "ErrorNumber=1,Axis1", .UISetup = {20, 0}, .UIConnect = &hmi};
+        viewer = {
+            .VtLink = &axis, .EntryFilter = "ErrorNumber=1,Axis1", .UISetup = {20, 0}, .UIConnect = &hmi};
         plc.program(1, [this] {
             plc.call(manager);
             plc.call(dump);
@@ -89,10 +90,16 @@ TEST_F(ComRoughUse, ReportsEachAllocationThatFailsAndLeavesNothingBehind)
 
 TEST_F(ComRoughUse, MayBeSwitchedWhereverTheWorkerOrADeliveryStands)
 {
-    uint8_t* const inputs[] = {&manager.Enable, &manager.Export, &manager.Import, &dump.Enable,      &dump.Dump,
-                               &viewer.Enable,  &viewer.Enable,  &viewer.Clear,   &hmi.List.StepDown};
-    const char* const steps[] = {"RtkEnterCriticalSection", "RtkLeaveCriticalSection", "VtComHandle",
-                                 "evdescGetFromEventId", "DirReadEx", "tlsf_malloc", "tlsf_free"};
+    uint8_t* const inputs[] = {&manager.Enable, &manager.Export, &manager.Import,
+                               &dump.Enable,    &dump.Dump,      &viewer.Enable,
+                               &viewer.Enable,  &viewer.Clear,   &hmi.List.StepDown};
+    const char* const steps[] = {"RtkEnterCriticalSection",
+                                 "RtkLeaveCriticalSection",
+                                 "VtComHandle",
+                                 "evdescGetFromEventId",
+                                 "DirReadEx",
+                                 "tlsf_malloc",
+                                 "tlsf_free"};
     std::mt19937 random(1);
     const auto switch_one = [&] { *inputs[random() % std::size(inputs)] ^= 1; };
     bool switching = true;

@@ -5,6 +5,8 @@
 
 #include <array>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <unistd.h>
 
 using namespace bench;
@@ -98,6 +100,10 @@ TEST(HostSockets, ServeClientsFromOutside)
     hxconnect(client, outside.data(), sizeof outside); // may still be in progress
     const int server = accept_at(listener);
     ASSERT_GE(server, 0);
+    int sends_at_once = 0;
+    socklen_t size = sizeof sends_at_once;
+    getsockopt(server, IPPROTO_TCP, TCP_NODELAY, &sends_at_once, &size);
+    EXPECT_TRUE(sends_at_once);
     EXPECT_EQ(receive(server), "error 70"); // does not wait
     EXPECT_EQ(hxsend(client, "hello", 5, 0), 5);
     EXPECT_EQ(receive(server), "hello");

@@ -157,17 +157,19 @@ TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
 
 TEST_F(DataServerClients, MaySendMoreInARowThanOneMessageMayHave)
 {
-    ViewClient greedy = subscriber();
-    const std::string padded = std::string(7001, ' ') + get;
-    std::string many;
-    for (int i = 0; i < 320; ++i)
-        many += padded;
-    greedy.send(many);
-    plc.run(3s);
-    const std::string received = greedy.received();
-    EXPECT_EQ(std::count(received.begin(), received.end(), '~'), 2 * 320);
-    EXPECT_EQ(received.find("error"), received.npos);
-    EXPECT_TRUE(greedy->open());
+    for (const auto& [name, opening] : {std::pair{"in one line", "{"}, {"in several lines", "{\n"}}) {
+        ViewClient greedy = subscriber();
+        const std::string padded = opening + std::string(7001, ' ') + get.substr(1);
+        std::string many;
+        for (int i = 0; i < 320; ++i)
+            many += padded;
+        greedy.send(many);
+        plc.run(3s);
+        const std::string received = greedy.received();
+        EXPECT_EQ(std::count(received.begin(), received.end(), '~'), 2 * 320) << name;
+        EXPECT_EQ(received.find("error"), received.npos) << name;
+        EXPECT_TRUE(greedy->open()) << name;
+    }
 }
 
 TEST_F(DataServerClients, LoseAllThatFollowsAnErrorHoweverMuchItIs)
@@ -211,6 +213,36 @@ TEST_F(DataServerClients, CannotMakeTheServerKeepWithoutEnd)
     greedy.send(many);
     plc.run(1s);
     EXPECT_TRUE(greedy.received().ends_with(failure(-32602, "2")));
+}
+
+/// Each of these requests makes the server keep 0.9 MB, and four of them are all that one client gets.
+TEST_F(DataServerClients, CannotMakeTheServerKeepLongTextsWithoutEnd)
+{
+    const std::string text(900'000, 'x');
+    const auto is_refused = [&](ViewClient& client, const std::string& message) {
+        client.send(message);
+        plc.run(100ms);
+        return client.received().find(std::to_string(view_status::no_room)) != std::string::npos;
+    };
+    const auto publication = [](int number, const std::string& more) {
+        return write("Press1", "Subscribe", "Val",
+                     R"(,"parameter":{"a":)" + std::to_string(number) + "," + more + "}");
+    };
+    ViewClient grower = subscriber();
+    for (int number = 1; number <= 5; ++number) {
+        // A list that repeats its entry is equal to any other that has this entry, and is replaced by it.
+        EXPECT_FALSE(is_refused(grower, publication(number, R"("a":)" + std::to_string(number))));
+        EXPECT_EQ(is_refused(grower, publication(number, R"("b":")" + text + '"')), number == 5);
+    }
+
+    std::vector<IResult*> calls;
+    press->async_getter("Later", [&](IDataSet&, IResult& result) { calls.push_back(&result); });
+    ViewClient linguist = subscriber();
+    EXPECT_FALSE(is_refused(linguist, request(1, "languageChanged", R"({"language":")" + text + "\"}")));
+    for (int number = 1; number <= 5; ++number) // each call has a copy of the language
+        EXPECT_EQ(is_refused(linguist, write("Press1", "Get", "Later")), number == 5);
+    for (IResult* call : calls)
+        call->aborted();
 }
 
 TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)

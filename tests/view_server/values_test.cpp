@@ -249,6 +249,41 @@ TEST(ParameterList, IsEqualInAnyOrder)
     EXPECT_EQ(list({{"a", 1}, {"a", 2}}), list({{"a", 1}, {"a", 2}}));
     EXPECT_EQ(list({{"a", 1}, {"b", 2}, {"a", 1}}), list({{"b", 2}, {"a", 1}, {"a", 1}}));
     EXPECT_FALSE(list({{"a", 1}, {"a", 2}}) == list({{"a", 1}, {"a", 3}}));
+    EXPECT_FALSE(list({{"a", 1}, {"a", 2}}) == list({{"a", 2}, {"a", 1}}));
+    EXPECT_EQ(list({{"a", 1}, {"a", 1}}), list({{"b", 2}, {"a", 1}}));
+    EXPECT_EQ(list({{"a", 0.0}, {"b", 0.f}}), list({{"a", -0.0}, {"b", -0.f}}));
+}
+
+TEST(ParameterList, IsComparedAsItIsNow)
+{
+    const ParameterList one(Parameters({{"a", 1}}));
+    const ParameterList two(Parameters({{"a", 1}, {"b", 2}}));
+    ParameterList list = one;
+    EXPECT_EQ(one, list);
+    list.push("b", 2);
+    EXPECT_EQ(two, list);
+    list = one;
+    EXPECT_EQ(list, one);
+    list = ParameterList(two);
+    EXPECT_EQ(two, list);
+}
+
+TEST(ParameterList, IsToldFromHundredsOfSimilarOnesAtOnce)
+{
+    const auto ending_with = [](int last) {
+        ParameterList list;
+        for (int i = 0; i < 200; ++i)
+            list.push(std::to_string(i % 199), 0);
+        list.push("last", last);
+        return list;
+    };
+    std::vector<ParameterList> kept;
+    for (int i = 0; i < 300; ++i)
+        kept.push_back(ending_with(i));
+    const std::clock_t start = std::clock();
+    for (const ParameterList& wanted : kept)
+        ASSERT_EQ(std::count(kept.begin(), kept.end(), wanted), 1);
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC) << "a search for each entry takes many times as long";
 }
 
 TEST(ParameterList, ComparesThousandsOfEntriesAtOnce)

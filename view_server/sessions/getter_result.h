@@ -22,7 +22,8 @@ public:
 
     CallOutcome& outcome() { return outcome_; }
     IDataSet& value() { return value_; }
-    const ParameterList& parameters() const { return parameters_; }
+    /// Returns the number of bytes that it keeps of what the client has sent.
+    size_t keptSize() const { return parameters_.size() + language_.size(); }
     /// The update, when the outcome is known; empty when there is nothing to tell.
     BufferRef update() { return buffer_.data(); }
 

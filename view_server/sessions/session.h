@@ -87,7 +87,9 @@ private:
     bool checkInactiveObjects_(ISendBuffer& out);
 
     // Calls that answer later.
-    bool mayKeep_(size_t ofThisKind, const ParameterList& parameters) const;
+    /// Returns whether the session may keep so many more bytes of what the client has sent.
+    bool hasRoomFor_(size_t bytes) const;
+    bool mayKeep_(size_t ofThisKind, size_t bytes) const;
     bool handleAsyncResults_(ISendBuffer& out);
     void sendAsyncResult_(ISendBuffer& out, const ResultInfo& info);
     BufferRef handleAsyncGetters_();

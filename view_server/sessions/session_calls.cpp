@@ -12,8 +12,8 @@ namespace
 {
 
 // What one client can make the server keep: publications, and calls that answer later.
-constexpr size_t most_kept = 1000;                       ///< of each kind
-constexpr size_t most_kept_parameters = 4 * 1024 * 1024; ///< bytes, of all together
+constexpr size_t most_kept = 1000;                  ///< of each kind
+constexpr size_t most_kept_bytes = 4 * 1024 * 1024; ///< of the client's texts and parameters, in all together
 
 /// The component frees what it has not reported yet.
 template <class Result>
@@ -33,16 +33,20 @@ Session::~Session()
         leaveToComponent(call.result);
 }
 
-bool Session::mayKeep_(size_t ofThisKind, const ParameterList& parameters) const
+bool Session::hasRoomFor_(size_t bytes) const
 {
-    size_t size = parameters.size();
     for (const ResultInfo& call : pendingSetters_)
-        size += call.parameters.size();
+        bytes += call.parameters.size();
     for (const GetterCall& call : asyncGetters_)
-        size += call.result->parameters().size();
+        bytes += call.result->keptSize();
     for (const auto& publisher : publishers_)
-        size += publisher->parameters().size();
-    return ofThisKind < most_kept && size <= most_kept_parameters;
+        bytes += publisher->parameters().size();
+    return bytes <= most_kept_bytes;
+}
+
+bool Session::mayKeep_(size_t ofThisKind, size_t bytes) const
+{
+    return ofThisKind < most_kept && hasRoomFor_(bytes);
 }
 
 long Session::callGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
@@ -57,7 +61,7 @@ long Session::callSetter(llvm::StringRef object, llvm::StringRef method, const P
 {
     if (!isActive_(object))
         return view_status::object_inactive;
-    if (!mayKeep_(pendingSetters_.size(), parameters))
+    if (!mayKeep_(pendingSetters_.size(), parameters.size()))
         return view_status::no_room;
     if (!spareResult_)
         spareResult_ = std::make_unique<SetterResult>();
@@ -79,7 +83,7 @@ std::pair<IResult*, IDataSet*> Session::getAsyncResult(llvm::StringRef object, l
                                                        Parameters parameters)
 {
     auto result = std::make_unique<GetterResult>(presentation_(), display_, object, method, parameters);
-    if (!mayKeep_(asyncGetters_.size(), result->parameters()))
+    if (!mayKeep_(asyncGetters_.size(), result->keptSize()))
         return {};
     asyncGetters_.push_back({std::move(result), false});
     GetterResult& kept = *asyncGetters_.back().result;
@@ -142,10 +146,16 @@ long Session::publishGetter(llvm::StringRef object, llvm::StringRef method, cons
 long Session::publish_(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                        RequestResult& result)
 {
-    for (const auto& publisher : publishers_)
-        if (publisher->isFor(object, method, parameters))
-            return publisher->initialize(parameters, result);
-    if (!mayKeep_(publishers_.size(), parameters))
+    for (const auto& publisher : publishers_) {
+        if (!publisher->isFor(object, method, parameters))
+            continue;
+        // With repeated names, lists of very different sizes are equal.
+        const size_t kept = publisher->parameters().size();
+        if (parameters.size() > kept && !hasRoomFor_(parameters.size() - kept))
+            return view_status::no_room;
+        return publisher->initialize(parameters, result);
+    }
+    if (!mayKeep_(publishers_.size(), parameters.size()))
         return view_status::no_room;
     auto publisher = std::make_unique<Publisher>(registry_, *this, object, method);
     const long status = publisher->initialize(parameters, result);

@@ -43,7 +43,7 @@ public:
 
     bool create(int protocol, int type, int family);
     bool setBlockingMode(bool blocking);
-    /// True also when the address is in use.
+    /// Returns false also when the address is in use: the socket must not listen then.
     bool bindLocalPort(unsigned short port, BindingType binding);
     bool listen(int backlog);
     /// A new connection; not open when nobody waits for one.

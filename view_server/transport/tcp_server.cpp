@@ -23,12 +23,13 @@ constexpr unsigned long longest_message = 1024 * 1024;
 
 bool isMessageEnd(char byte) { return byte == '\0' || byte == '\n'; }
 
-/// Returns the bytes up to the last end of a message.
+/// Returns the number of bytes up to the last end of a message. Where messages end with NUL, a new line may stand in the
+/// middle of one.
 unsigned long lengthOfWholeMessages(BufferRef received)
 {
-    while (!received.empty() && !isMessageEnd(received.data[received.length - 1]))
-        --received.length;
-    return received.length;
+    const llvm::StringRef bytes(received.data, received.length);
+    const size_t end = bytes.rfind(bytes.contains('\0') ? '\0' : '\n');
+    return end == llvm::StringRef::npos ? 0 : end + 1;
 }
 
 } // namespace
@@ -55,8 +56,8 @@ private:
     SendBuffer sendBuffer_{received_at_once};
     SendBuffer receiveBuffer_{received_at_once};
     IClientListener* listener_; ///< made when everything else is there
-    unsigned long complete_ =
-        0; ///< bytes of the receive buffer that are being handed on; 0 = it is being filled
+    /// The bytes of the receive buffer that are being handed on; 0 while it is being filled.
+    unsigned long complete_ = 0;
     unsigned long handled_ = 0; ///< of those
     BufferRef pending_;         ///< answered and not yet sent
     bool sendFailed_ = false;
@@ -97,13 +98,15 @@ bool Server::Client::receive_()
         }
         const BufferRef all = receiveBuffer_.data();
         const bool mayGoOn = count > 0 && static_cast<unsigned long>(count) == space.length;
+        if (!mayGoOn && !all.empty() && isMessageEnd(all.data[all.length - 1])) {
+            complete_ = all.length;
+            return true;
+        }
         if (all.length > longest_message) { // many messages in a row, or one without an end
             complete_ = lengthOfWholeMessages(all);
             return complete_ != 0;
         }
-        if (!mayGoOn && !all.empty() && isMessageEnd(all.data[all.length - 1]))
-            complete_ = all.length;
-        if (complete_ != 0 || count < 0)
+        if (count < 0)
             return true;
     }
     return true;

@@ -1,6 +1,7 @@
 #include "values/parameter_list.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace vorta::View
 {
@@ -23,6 +24,36 @@ bool sameValue(const Value& a, const Value& b)
     return false;
 }
 
+/// Returns bits that are the same for values that are the same, and 0 for a text.
+uint64_t bitsOf(const Value& value)
+{
+    const auto bitsOfReal = [](double real) { return real == 0 ? 0 : std::bit_cast<uint64_t>(real); };
+    switch (value.kind) {
+    case Value::Kind::boolean: return value.boolean;
+    case Value::Kind::signed_integer: return static_cast<uint64_t>(value.signedInteger);
+    case Value::Kind::unsigned_integer: return value.unsignedInteger;
+    case Value::Kind::single: return bitsOfReal(value.single);
+    case Value::Kind::real: return bitsOfReal(value.real);
+    default: return 0;
+    }
+}
+
+/// Returns a number that is the same for entries that agree, and hardly ever for others.
+uint64_t digestOf(const NamedValue& entry)
+{
+    constexpr uint64_t odd_multiplier = 0x9E3779B97F4A7C15;
+    uint64_t digest = static_cast<uint64_t>(entry.value.kind);
+    const auto mix = [&digest](uint64_t part) { digest = std::rotl(digest * odd_multiplier, 32) + part; };
+    const auto mixText = [&mix](llvm::StringRef text) {
+        mix(text.size());
+        std::for_each(text.bytes_begin(), text.bytes_end(), mix);
+    };
+    mixText(entry.name);
+    mix(bitsOf(entry.value));
+    mixText(entry.value.kind == Value::Kind::text ? entry.value.asText() : "");
+    return digest;
+}
+
 } // namespace
 
 ParameterList::ParameterList(Parameters parameters)
@@ -37,6 +68,7 @@ ParameterList& ParameterList::operator=(const ParameterList& other)
         return *this;
     text_ = other.text_;
     entries_ = other.entries_;
+    digests_.clear();
     correct_(other.text_.data());
     return *this;
 }
@@ -46,6 +78,7 @@ ParameterList& ParameterList::operator=(ParameterList&& other) noexcept
     const char* const textBefore = other.text_.data();
     text_ = std::move(other.text_);
     entries_ = std::move(other.entries_);
+    digests_ = std::move(other.digests_);
     correct_(textBefore);
     return *this;
 }
@@ -54,10 +87,12 @@ void ParameterList::clear()
 {
     text_.clear();
     entries_.clear();
+    digests_.clear();
 }
 
 void ParameterList::push(llvm::StringRef name, const Value& value)
 {
+    digests_.clear();
     entries_.push_back({saveStringRef_(name), {}});
     // The entry exists already, so that its name moves along when the text makes the store grow.
     const Value saved = value.kind == Value::Kind::text ? Value(saveStringRef_(value.asText())) : value;
@@ -113,9 +148,22 @@ void ParameterList::accept(IDataSet& out) const
     out.endNode();
 }
 
+llvm::ArrayRef<uint64_t> ParameterList::sortedDigests_() const
+{
+    if (digests_.empty()) {
+        digests_.resize(entries_.size());
+        std::transform(entries_.begin(), entries_.end(), digests_.begin(), digestOf);
+        std::sort(digests_.begin(), digests_.end());
+        digests_.erase(std::unique(digests_.begin(), digests_.end()), digests_.end());
+    }
+    return digests_;
+}
+
 bool ParameterList::operator==(const ParameterList& other) const
 {
-    if (entries_.size() != other.entries_.size())
+    // Each request is held against all publications of its client, so lists that differ have to be told apart quickly.
+    if (entries_.size() != other.entries_.size() ||
+        !std::ranges::includes(other.sortedDigests_(), sortedDigests_()))
         return false;
     const auto agree = [](const NamedValue& a, const NamedValue& b) {
         return a.name == b.name && sameValue(a.value, b.value);

@@ -31,15 +31,19 @@ public:
     operator Parameters() const { return entries_; }
 
     void accept(IDataSet& out) const;
-    /// Kinds matter. The order doesn't, unless a name is repeated with another value.
+    /// Kinds matter. The order doesn't, unless a name is repeated with another value. Only one task at a time may
+    /// compare a list.
     bool operator==(const ParameterList& other) const;
 
 private:
     llvm::StringRef saveStringRef_(llvm::StringRef text);
     void correct_(const char* textBefore);
+    /// Returns the digests of the entries, sorted and each once.
+    llvm::ArrayRef<uint64_t> sortedDigests_() const;
 
     llvm::SmallVector<char, 100> text_; ///< all names and texts, one behind the other
     llvm::SmallVector<NamedValue, 4> entries_;
+    mutable llvm::SmallVector<uint64_t, 4> digests_; ///< empty until the list is compared
 };
 
 } // namespace vorta::View
