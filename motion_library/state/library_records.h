@@ -229,6 +229,7 @@ struct McObj
 
     char errorTextModule[12];
     KeyedLock setupLock; ///< held while the drive sets itself up: no list is sent meanwhile
+    uint8_t setupStopped; ///< a block has stopped the function that the holder of `setupLock` started
 };
 
 /// Speed controller of a drive, as it was before a block changed it.

@@ -48,6 +48,8 @@ Step configure_check(BlockCall<MC_KQ_ConfigPowerStageCheck_typ>& call, MC_KQ_Con
         ParameterList list = call.list();
         if (!list)
             return Step::wait;
+        if (call.object().axisState != state_disabled) // switched on while the block waited
+            return call.fail(error::axis_state_not_allowed);
         list.set(parid::motor_test_mode, block.TestMode);
         return call.send(list, ListKind::setup_no_shadows, waiting, with_drive_blocks, 1);
     }

@@ -11,8 +11,7 @@
 
 #include "frame/axis_request.h"
 #include "frame/block_frame.h"
-
-#include <cstring>
+#include "frame/text_fields.h"
 
 namespace motion_library::setup
 {
@@ -106,22 +105,22 @@ private:
         if (!setup_lock)
             return Step::wait;
         const AxisLock lock(&axis());
-        if (!lock)
+        if (!lock || axis().setup.kind == ncSTOP) // the end of the stopped function would pass for this one's
             return Step::wait;
         if (needs_axis() && object().axisState != state_disabled) // switched on while the block waited
             return fail(error::axis_state_not_allowed);
+        // The manager refuses every second function, but sets no error byte for one of the same kind.
+        if (kept.CommandLatch == setup_command::start && axis().setup.kind == Function::kind)
+            return fail(error::setup_failed);
 
         Function::enter(kept.ParametersLatch, axis());
-        auto& name = axis().setup.name;
-        std::memcpy(name, kept.ParametersLatch.DataObjectName, sizeof(name) - 1);
-        name[sizeof(name) - 1] = '\0';
+        copy_name(axis().setup.name, kept.ParametersLatch.DataObjectName);
         if (McNcaction(&axis(), subject, kept.CommandLatch, Function::fb_id) != action_status::accepted)
             return Step::wait;
         setup_lock.keep();
-        if (needs_axis()) {
-            kept.Token = seize_axis(object(), Function::fb_id);
-            object().axisState = object().axisStateRequest = state_homing_by_drive;
-        }
+        object().setupStopped = 0;
+        if (needs_axis())
+            take_axis(lock);
         return go(kept.CommandLatch == setup_command::start ? running : waiting_for_save, Step::wait);
     }
 
@@ -131,31 +130,48 @@ private:
             UnlockSemaphore(object().setupLock, kept.SetupLockKey);
             return go(idle_state);
         }
+        if (block.Command == setup_command::start)
+            this->drop_edge(); // it must not set the motor going again when the function has ended
         const AxisLock lock(&axis());
         if (!lock)
             return Step::wait;
         const axis_setup shown = axis().setup; // before the result: the function may end in between
         const auto& course = Function::course(axis());
-        const bool stopped = shown.kind == ncSTOP;
+        // The manager shows a stop only until the drive has obeyed, and may show the function as done then.
+        const bool stopped = shown.kind == ncSTOP || object().setupStopped != 0;
         const bool failed = !stopped && course.error != 0;
         const bool begun = keeps_controller_on(kept.ParametersLatch) && shown.accepted != 0;
         const bool succeeded = !stopped && (course.done != 0 || begun);
-        if (!stopped && !failed && !succeeded && shown.active != 0)
+        if (!stopped && !failed && !succeeded && shown.active != 0) {
+            if (needs_axis())
+                take_axis(lock);
             return Step::wait;
+        }
 
         if (needs_axis())
             leave_axis(lock);
         if (failed)
             return fail(error::setup_failed);
         if (!succeeded) {
-            this->drop_edge(); // it came before the stop, and must not set the motor going again
+            this->drop_edge(); // it came before the stop
             return this->aborted();
         }
         Function::show(block, axis());
         return this->done();
     }
 
-    /// Also for the set-up of another block, which may no longer be called.
+    /// Takes the axis for the function, and again after `MC_Stop` or `MC_Reset` has let go of it.
+    void take_axis(const AxisLock&)
+    {
+        McObj& own = object();
+        if (own.axisState == state_homing_by_drive || own.axisState == state_error_stop ||
+            own.axisState == state_stopping)
+            return;
+        kept.Token = seize_axis(own, Function::fb_id);
+        own.axisState = own.axisStateRequest = state_homing_by_drive;
+    }
+
+    /// Leaves the axis Disabled, also after the function of another block, which may no longer be called.
     void leave_axis(const AxisLock&)
     {
         if (object().axisState == state_homing_by_drive)
@@ -185,6 +201,7 @@ private:
         const AxisLock lock(&axis());
         if (!lock || McNcaction(&axis(), ncSETUP, ncSTOP, Function::fb_id) != action_status::accepted)
             return Step::wait;
+        object().setupStopped = 1;
         return go(waiting_for_stop, Step::wait);
     }
 

@@ -45,8 +45,7 @@ Step take_inputs(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 
 Step request(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 {
-    const DRX40AXIS_typ* object =
-        call.has_axis() ? &call.axis() : reinterpret_cast<const DRX40AXIS_typ*>(p_mc_list->netGlobal);
+    const nc_user_head& object = call.has_axis() ? call.axis().head : p_mc_list->netGlobal->head;
     switch (McNcaction(object, ncNETWORK, action_of(block.CommandLatch, call.has_axis()), call.fb_id())) {
     case action_status::accepted: return call.go(watching, Step::wait);
     case action_status::busy: return Step::wait;

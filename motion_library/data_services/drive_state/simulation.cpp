@@ -44,6 +44,11 @@ bool is_shown(uint16_t mode, const axis_simulation& simulation)
     return simulation.on == 1 || simulation.mode != 0; // a simulation of the deployment has no status bit
 }
 
+bool state_allows(uint16_t mode, const McObj& object)
+{
+    return mode == simulation_mode::read_model || object.axisState == state_disabled;
+}
+
 Step take_inputs(SimulationCall& call, MC_KQ_Simulation_typ& block)
 {
     block.ModeLatch = block.Mode;
@@ -51,7 +56,7 @@ Step take_inputs(SimulationCall& call, MC_KQ_Simulation_typ& block)
         return call.fail(error::axis_type_not_supported);
     if (!is_allowed(block.ModeLatch, call.axis()))
         return call.fail(error::input_parameter_invalid);
-    if (block.ModeLatch != simulation_mode::read_model && call.object().axisState != state_disabled)
+    if (!state_allows(block.ModeLatch, call.object()))
         return call.fail(error::axis_state_not_allowed);
     return call.go(sending);
 }
@@ -69,20 +74,29 @@ Step send(SimulationCall& call, MC_KQ_Simulation_typ& block)
     // Anybody's next command would clear the answer: the list lock keeps the others back until it has been read.
     const nc_axis_record& record = *object.ncObject->axis_record;
     AxisRequest request(block.AxisLatch, block.ListLockKey);
-    if (!request ||
-        !request.send(ncSIMULATION, mode, nullptr, call.fb_id(), record.command_done, record.command_error))
+    if (!request)
+        return Step::wait;
+    if (!state_allows(mode, object)) // switched on while the block waited
+        return call.fail(error::axis_state_not_allowed);
+    if (!request.send(ncSIMULATION, mode, nullptr, call.fb_id(), record.command_done, record.command_error))
         return Step::wait;
     return call.go(waiting_for_answer, Step::wait);
 }
 
 Step take_answer(SimulationCall& call, MC_KQ_Simulation_typ& block)
 {
-    const nc_axis_record& record = *call.object().ncObject->axis_record;
+    const nc_object& commanded = *call.object().ncObject;
+    const bool manager_works = commanded.command_lock != 0; // before the answer: it may come in between
+    const nc_axis_record& record = *commanded.axis_record;
     if (record.command_error != 0)
         return call.fail(error::drive_error);
-    if (record.command_done == 0)
+    const bool answered = record.command_done != 0;
+    if (!answered && manager_works)
         return Step::wait;
     call.release_list();
+    // A command that needs no list lock, such as that of `MC_Power`, may have cleared the answer. The axis tells it then.
+    if (!answered && !is_shown(block.ModeLatch, call.axis().simulation))
+        return call.go(sending, Step::wait);
     const bool switched_on =
         block.ModeLatch == simulation_mode::on || block.ModeLatch == simulation_mode::special_on;
     call.object().simulationMode = switched_on ? block.ModeLatch : 0;

@@ -1,5 +1,6 @@
 // The blocks that tell a drive's state, start it, let it simulate and let it set itself up, in whole controllers.
 
+#include "axis_errors.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "drive_setup.h"
@@ -185,6 +186,61 @@ TEST_F(SetupOfADrive, AnEdgeFromBeforeTheStopDoesNotStartItAgain)
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
 }
 
+TEST_F(SetupOfADrive, AnEdgeWhileItRunsDoesNotRepeatIt)
+{
+    start(induction);
+    induction.Execute = false;
+    plc.run(10ms);
+    induction.Execute = true;
+    finish(95);
+    EXPECT_TRUE(induction.Done);
+    EXPECT_EQ(drive.written(parid::identification_command), 1);
+}
+
+TEST_F(SetupOfADrive, AStopIsNoSuccessForABlockThatWasNotCalledMeanwhile)
+{
+    plc.end_program(start(induction));
+    MC_KQ_SetupInductionMotor_typ stop{.Axis = &axis, .Command = setup_command::stop};
+    EXPECT_EQ(execute(plc, stop), 0);
+    plc.in_cycle(2, [&] { plc.call(induction); });
+    EXPECT_TRUE(induction.CommandAborted);
+    MC_KQ_SetupIsqRipple_typ next{.Parameters = {.Mode = 1}};
+    run_to_its_end(next);
+}
+
+TEST_F(SetupOfADrive, AStartOnCommandAbortedWaitsForTheEndOfTheOldFunction)
+{
+    start(induction);
+    MC_KQ_SetupInductionMotor_typ next{&axis, setup_command::start, induction.Parameters};
+    plc.program(2, [&] {
+        next.Execute = induction.CommandAborted;
+        plc.call(next);
+    });
+    MC_KQ_SetupInductionMotor_typ stop{.Axis = &axis, .Command = setup_command::stop};
+    EXPECT_EQ(execute(plc, stop), 0);
+    plc.run(300ms);
+    EXPECT_TRUE(next.Busy);
+    finish(80);
+    EXPECT_EQ(next.SetupResult, bits(80));
+    plc.stop();
+}
+
+TEST_F(SetupOfADrive, AFunctionThatOutlivesAnErrorHasTheAxisAgainAfterTheReset)
+{
+    start(induction);
+    drive.input().status_word |= drive_status::CONTROLLER_ON; // as the function does
+    drive.raise_error(4007);
+    ASSERT_TRUE(plc.run_until([&] { return axis.plcopen_state == plcopen_state::error_stop; }, 1s));
+    MC_Reset_typ reset{.Axis = &axis};
+    EXPECT_EQ(execute(plc, reset), 0);
+    plc.run(10ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::homing);
+    drive.input().status_word &= ~drive_status::CONTROLLER_ON;
+    finish(95);
+    EXPECT_TRUE(induction.Done);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
+}
+
 TEST_F(SetupOfADrive, TheNextOneStartsAfterEveryKindOfEnd)
 {
     const std::pair<const char*, std::function<void()>> ends[] = {
@@ -240,6 +296,7 @@ TEST_F(SetupOfADrive, OnlySomeControllerFunctionsRunOnAPoweredAxis)
     EXPECT_EQ(execute(plc, tuning), 0);
     EXPECT_EQ(axis.setup.active, 1);
     EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
+    EXPECT_EQ(execute(plc, tuning), 29299) << "it runs already";
     MC_Home_typ home{.Axis = &axis};
     EXPECT_EQ(execute(plc, home), 0) << "the lock is free again";
 
@@ -292,6 +349,24 @@ TEST_F(SetupOfADrive, ARefusedSimulationModeIsNotInEffect)
     EXPECT_EQ(execute(plc, simulation), 0);
     EXPECT_EQ(execute(plc, simulation), 0);
     EXPECT_EQ(drive.written(parid::simulation_command), before + 2) << "the third time it is in effect";
+}
+
+TEST_F(SetupOfADrive, WhatNeedsADisabledAxisIsNotSentToOneThatWasSwitchedOnMeanwhile)
+{
+    MC_KQ_WriteParID_typ holder{&axis, parid::lag_error_warning, &axis.limits.lag_warning, any_data_type};
+    MC_KQ_Simulation_typ simulation{.Axis = &axis, .Mode = simulation_mode::on, .Execute = true};
+    MC_KQ_ConfigPowerStageCheck_typ check{.Axis = &axis, .Execute = true};
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    holder.Execute = true;
+    plc.in_cycle(2, [&] { plc.call(holder); }); // it keeps the list lock until its next call
+    plc.program(2, [&] { plc.call(simulation), plc.call(check), plc.call(power); });
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 5s));
+    plc.in_cycle(2, [&] { plc.call(holder); });
+    plc.run(100ms);
+    EXPECT_EQ(simulation.ErrorID, 29238);
+    EXPECT_EQ(check.ErrorID, 29238);
+    EXPECT_EQ(drive.written(parid::simulation_command) + drive.written(parid::motor_test_mode), 0);
+    plc.stop();
 }
 
 TEST_F(SetupOfADrive, StatusAndHardwareAreShownAndTheDriveStartsAgain)
@@ -418,6 +493,43 @@ TEST(SimulationOfADrive, IsSwitchedOnAndOff)
         EXPECT_EQ(execute(plc, simulation), 0);
         EXPECT_EQ(axis.simulation.on, mode == simulation_mode::on);
     }
+
+    // `MC_Power` needs no list lock, and its command clears the answer that the block has not read yet.
+    simulation = {.Axis = &axis, .Mode = simulation_mode::off};
+    ASSERT_EQ(execute(plc, simulation), 0);
+    simulation = {.Axis = &axis, .Mode = simulation_mode::on, .Execute = true};
+    plc.in_cycle(2, [&] { plc.call(simulation); });
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    plc.program(2, [&] { plc.call(power), plc.call(simulation); });
+    EXPECT_TRUE(plc.run_until([&] { return simulation.Done && power.Status; }, 5s)) << simulation.ErrorID;
+    plc.stop();
+}
+
+TEST(ADriveThatIsMissingAtTheStart, IsReportedAndStartedWhenItIsThere)
+{
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3);
+    bus.drive(3).power_off();
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    plc.start();
+
+    DriveStatusData status{};
+    MC_KQ_ReadDriveStatus_typ read{.Axis = &axis, .DataAddress = &status, .Enable = true};
+    MC_ReadAxisError_typ errors{.Axis = &axis, .Enable = true};
+    plc.program(2, [&] { plc.call(read), plc.call(errors); });
+    ASSERT_TRUE(plc.run_until([&] { return errors.AxisErrorID != 0 && axis.network.phase == 0; }, 120s));
+    EXPECT_TRUE(read.Busy && !read.Valid && status.AxisError) << read.ErrorID;
+    MC_KQ_NetworkInit_typ init{.Axis = &axis, .Command = network_command::start};
+    EXPECT_EQ(execute(plc, init, 120s), 29226);
+
+    bus.drive(3).power_on(platform::powerlink::boot_state::boot_loader);
+    EXPECT_EQ(execute(plc, init, 120s), 0);
+    MC_Reset_typ reset{.Axis = &axis};
+    EXPECT_EQ(execute(plc, reset), 0);
+    EXPECT_TRUE(plc.run_until([&] { return read.Valid; }, 5s));
+    EXPECT_EQ(errors.ErrorID, 0);
+    plc.stop();
 }
 
 } // namespace
