@@ -16,13 +16,13 @@ constexpr uint16_t warning_bit = 0x8000;
 
 struct StatusBits
 {
-    uint32_t moving, target_reached, homed, event_stop, error, warning;
+    uint32_t moving, target_reached, homed, event_stop, error, warning, sequence_done;
 };
 constexpr StatusBits bits_of[] = {{drive_status::MOVING, drive_status::TARGET_REACHED, drive_status::HOMED,
-                                   drive_status::EVENT_STOP, drive_status::ERROR, drive_status::WARNING},
+                                   drive_status::EVENT_STOP, drive_status::ERROR, drive_status::WARNING, drive_status::SEQUENCE_DONE},
                                   {drive_status::VAX_MOVING, drive_status::VAX_TARGET_REACHED, 0,
                                    drive_status::VAX_EVENT_STOP, drive_status::VAX_ERROR,
-                                   drive_status::VAX_WARNING}};
+                                   drive_status::VAX_WARNING, drive_status::VAX_SEQUENCE_DONE}};
 
 enum class Effect : uint8_t
 {
@@ -33,7 +33,8 @@ enum class Effect : uint8_t
     move_by,
     run,
     run_or_stop, ///< as the action in its value says
-    stop
+    stop,
+    end_sequence ///< at once, without writing its entries
 };
 
 struct Command
@@ -63,6 +64,7 @@ constexpr Command commands[] = {
     {{parid::halt_with_deceleration, parid::vax_halt_with_deceleration}, Effect::stop},
     {{parid::stop_movement, parid::vax_stop_movement}, Effect::stop},
     {{parid::stop_with_deceleration, parid::vax_stop_with_deceleration}, Effect::stop},
+    {{parid::sequence_init, parid::vax_sequence_init}, Effect::end_sequence},
 };
 
 void show(input_image& input, uint32_t bits, bool on)
@@ -103,6 +105,7 @@ void SimulatedAxis::obey(const Request& request, input_image& input, const Movem
             return come_to_rest(input, now + times.to_rest);
         return start(input, never, position, false);
     case Effect::stop: return come_to_rest(input, now + times.to_rest);
+    case Effect::end_sequence: return show(input, bits_of[kind_].sequence_done, true);
     }
 }
 

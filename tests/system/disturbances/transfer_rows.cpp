@@ -7,7 +7,6 @@
 #include "parid_transfer.h"
 
 #include "data_module.h"
-#include "drive_status.h"
 #include "parameter_ids.h"
 
 namespace disturbances::transfer_rows
@@ -47,8 +46,6 @@ TEST(Disturbed, ParameterListsTablesAndSequences)
     disturb_service<MC_KQ_DownloadParSequ_typ>({{.ParSequ = &sequence}});
     disturb_service<MC_KQ_InitParSequ_typ>(
         {.inputs = {.ParSequ = &sequence}, .set_up = [&](Machine& machine) {
-             if (machine.drive != nullptr) // it runs no sequences by itself
-                 machine.drive->input().status_word |= drive_status::SEQUENCE_DONE;
              machine.execute(MC_KQ_DownloadParSequ_typ{.Axis = &machine.axis, .ParSequ = &sequence});
          }});
     disturb_service<MC_KQ_ReadParList_typ>({{.ParList = &list}, Drives::emulated});
