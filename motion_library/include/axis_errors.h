@@ -75,8 +75,7 @@ struct MC_ReadAxisError_typ
     bool Error;       ///< out
     uint8_t AcknowledgeLatch;
     uint8_t MessageLockKey;
-    bool TextWanted;
-    uint8_t reserved_63;
+    uint16_t RecordChecksum;
 };
 MOTION_BLOCK(MC_ReadAxisError);
 

@@ -44,6 +44,9 @@ struct PlcopenParameters
     uint8_t swLimitsIgnored; ///< as the drive has it; such an axis moves without being homed
 };
 
+/// An override of 100 %, as the drive and the axis structure count it.
+inline constexpr float full_override = 10000;
+
 /// Fills the parameters from the axis structure.
 void setPLCopenParameters(McObj&, const DRX40AXIS_typ&);
 

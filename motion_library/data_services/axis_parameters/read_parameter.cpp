@@ -23,8 +23,6 @@ constexpr uint8_t waiting_for_drive = 2;
 constexpr uint8_t showing = 3;
 constexpr uint8_t showing_answer = 4;
 
-constexpr float full_override = 10000;
-
 template <class Number>
 std::optional<float> shown(Number value, bool exists = true)
 {

@@ -27,8 +27,6 @@ using WriteCall = BlockCall<MC_WriteParameter_typ>;
 constexpr uint8_t writing = 1;
 constexpr uint8_t waiting = 2;
 
-constexpr float full_override = 10000;
-
 /// Returns the choice to which the value rounds.
 std::optional<uint8_t> one_of(std::initializer_list<uint8_t> choices, float value)
 {

@@ -4,6 +4,7 @@
 #include "axis_errors.h"
 
 #include "data_services/errors_and_traces/error_texts.h"
+#include "data_services/errors_and_traces/pending_records.h"
 #include "frame/block_frame.h"
 #include "frame/text_fields.h"
 
@@ -20,11 +21,6 @@ namespace
 constexpr uint8_t waiting_for_record = 10;
 constexpr uint8_t waiting_for_text = 20;
 constexpr uint8_t showing_record = 30;
-
-uint16_t pending_records(const nc_err_summary& summary)
-{
-    return summary.errors + summary.warnings + summary.fb_errors;
-}
 
 /// The whole state `waiting_for_text`.
 template <class Block>
@@ -48,16 +44,24 @@ using Call = BlockCall<Block>;
 constexpr uint16_t fewest_columns = 4;
 constexpr uint16_t usual_columns = 80;
 
+bool wants_text(const Block& block) { return block.NameLatch[0] != 0; }
+
+/// Tells two records of one number apart, whose texts differ. The block has no room for a whole one.
+uint16_t checksum_of(const nc_err_rec& record)
+{
+    return static_cast<uint16_t>(CalculateChecksum(&record, sizeof(record)));
+}
+
 Step take_inputs(Call& call, Block& block)
 {
     copy_name(block.NameLatch, block.DataObjectName);
     block.DataAddressLatch = nullptr;
-    block.TextWanted = block.DataAddress != nullptr;
-    if (!block.TextWanted && block.NameLatch[0] != 0)
+    const bool has_buffer = block.DataAddress != nullptr;
+    if (!has_buffer && block.NameLatch[0] != 0)
         return call.fail(error::data_address_invalid);
-    if (block.TextWanted != (block.DataLength != 0))
+    if (has_buffer != (block.DataLength != 0))
         return call.fail(error::input_parameter_invalid);
-    if (block.TextWanted && block.NameLatch[0] == 0) {
+    if (has_buffer && block.NameLatch[0] == 0) {
         copy_name(block.NameLatch, call.object().errorTextModule);
         if (block.NameLatch[0] == 0)
             return call.fail(error::data_object_name_missing);
@@ -89,11 +93,13 @@ Step wait_for_record(Call& call, Block& block)
     if (!block.Acknowledge)
         edge::take(block.AcknowledgeLatch); // a pulse that found no record is not for the next one
     const bool pending = block.AxisErrorCount != 0;
-    block.AxisErrorID = pending ? call.axis().message.shown.number : 0;
-    block.Valid = !pending || !block.TextWanted;
+    const nc_err_rec oldest = call.axis().message.shown;
+    block.AxisErrorID = pending ? oldest.number : 0;
+    block.Valid = !pending || !wants_text(block);
     if (!pending)
         return Step::wait;
-    return block.TextWanted ? request_text(call, block) : call.go(showing_record, Step::wait);
+    block.RecordChecksum = checksum_of(oldest);
+    return wants_text(block) ? request_text(call, block) : call.go(showing_record, Step::wait);
 }
 
 Step end_record(Call& call, Block& block, Step step)
@@ -106,7 +112,9 @@ Step end_record(Call& call, Block& block, Step step)
 
 Step show_record(Call& call, Block& block)
 {
-    if (block.AxisErrorCount == 0 || call.axis().message.shown.number != block.AxisErrorID) {
+    const nc_err_rec& oldest = call.axis().message.shown;
+    const bool is_same = oldest.number == block.AxisErrorID && checksum_of(oldest) == block.RecordChecksum;
+    if (block.AxisErrorCount == 0 || !is_same) {
         edge::take(block.AcknowledgeLatch); // another block has acknowledged it
         return end_record(call, block, Step::next);
     }

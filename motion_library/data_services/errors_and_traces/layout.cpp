@@ -16,7 +16,7 @@ namespace MC_ReadAxisError_layout {
 using Block = MC_ReadAxisError_typ;
     AT(0, Axis) AT(4, DataAddress) AT(8, DataLength) AT(10, DataObjectName) AT(24, ErrorID) AT(26, AxisErrorID)
     AT(28, AxisErrorCount) AT(32, AxisLatch) AT(36, NameLatch) AT(52, ErrorNumber) AT(54, State) AT(55, Enable)
-    AT(56, Acknowledge) AT(57, Valid) AT(58, Busy) AT(59, Error) AT(62, TextWanted) SIZE(64)
+    AT(56, Acknowledge) AT(57, Valid) AT(58, Busy) AT(59, Error) SIZE(64)
 }
 
 namespace MC_KQ_ReadAxisError_layout {

@@ -1,5 +1,6 @@
 #include "power_and_status.h"
 
+#include "data_services/errors_and_traces/pending_records.h"
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 
@@ -37,8 +38,7 @@ Step acknowledge(BlockCall<MC_Reset_typ>& call)
     if (error_stop && axis.movement.subject == ncMOVE_STOP)
         return Step::wait;
 
-    const nc_err_summary& pending = axis.message;
-    if (any(pending.errors, pending.warnings, pending.fb_errors)) {
+    if (pending_records(axis.message) != 0) {
         McNcaction(&axis, ncMESSAGE, ncACKNOWLEDGE, fb_id::MC_Reset); // one record; the next in the next call
         return Step::wait;
     }

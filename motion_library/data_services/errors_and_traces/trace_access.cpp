@@ -1,5 +1,6 @@
 #include "data_services/errors_and_traces/trace_access.h"
 
+#include "data_services/errors_and_traces/pending_records.h"
 #include "frame/block_events.h"
 #include "frame/parameter_list.h"
 #include "frame/text_fields.h"
@@ -46,12 +47,9 @@ TracePointers GetTracePointers(uint16_t fb_id)
 bool AckTraceErrors(uint16_t fb_id)
 {
     const TracePointers trace = GetTracePointers(fb_id);
-    const auto none_left = [&] {
-        return (trace.pending.errors | trace.pending.warnings | trace.pending.fb_errors) == 0;
-    };
-    if (!none_left())
+    if (pending_records(trace.pending) != 0)
         acknowledge_one(trace);
-    return none_left();
+    return pending_records(trace.pending) == 0;
 }
 
 TraceStorage storage_of(const TraceSaveConfig& configuration)

@@ -183,12 +183,20 @@ Step start_has_failed(Call& call, Block& block)
     return fail(call, error::input_parameter_invalid);
 }
 
+/// When only some drives have taken the start, the manager stops them again and the status is whatever they show.
+bool shows_recording(uint8_t status)
+{
+    return status != par_trace_status::idle && status < par_trace_status::starting &&
+           parameter_trace().message.errors == 0;
+}
+
 Step watch_start(Call& call, Block& block)
 {
     const uint8_t status = parameter_trace().status;
-    if (status != par_trace_status::idle)
-        return status < par_trace_status::starting ? call.go(done_state) : Step::wait;
-    return parameter_trace_is_served() ? Step::wait : start_has_failed(call, block);
+    if (shows_recording(status))
+        return call.go(done_state);
+    const bool decided = status < par_trace_status::starting && !parameter_trace_is_served();
+    return decided ? start_has_failed(call, block) : Step::wait;
 }
 
 Step give_up_saving(Call& call, Block& block, uint8_t next_state)
@@ -202,7 +210,7 @@ Step watch_start_and_save(Call& call, Block& block)
 {
     const MultiAxTrace& trace = parameter_trace();
     const uint8_t status = trace.status;
-    block.HasRecorded |= status != par_trace_status::idle && status < par_trace_status::starting;
+    block.HasRecorded |= shows_recording(status);
     if (status > par_trace_status::finished)
         return call.new_edge() ? give_up_saving(call, block, idle_state) : Step::wait;
     if (parameter_trace_is_served())

@@ -19,7 +19,6 @@ namespace
 
 constexpr uint8_t parameter_group_done = 1;
 constexpr uint32_t message_mode = 2;
-constexpr float full_override = 10000.0F;
 
 void fail(McObj& object, uint16_t error)
 {

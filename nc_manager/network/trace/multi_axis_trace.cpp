@@ -96,9 +96,9 @@ void watch_recorders(multi_axis_trace& trace)
 }
 
 /// Recorders that run already are stopped and watched until they have ended.
-void rzt_cmd_mutrc_start_error_handling(const global_block& manager, multi_axis_trace& trace,
-                                        unsigned started)
+void rzt_cmd_mutrc_start_error_handling(global_block& manager, multi_axis_trace& trace, unsigned started)
 {
+    manager.trace_upload_when_finished = 0; // the drives hold no recording, or an old one
     unsigned index = 0;
     for_all_recorders(trace, [&](mutrc_obj_rec& recorder) {
         if (index++ >= started)

@@ -116,6 +116,19 @@ TEST_F(AxisErrors, TwoReadersOfOneAxisEachGetTheirOwnText)
     EXPECT_STREQ(text, "");
 }
 
+TEST_F(AxisErrors, TheTextFollowsWhenAnotherBlockAcknowledgesAnErrorOfTheSameNumber)
+{
+    enter(a, {0, error::axis_changed, fb_id::MC_MoveAbsolute});
+    enter(a, {0, error::axis_changed, fb_id::MC_MoveVelocity});
+    MC_ReadAxisError_typ reader{&a, text, sizeof(text), BUILT_IN_ERROR_TEXTS};
+    MC_ReadAxisError_typ other{.Axis = &a, .Enable = true};
+    reader.Enable = true;
+    ASSERT_TRUE(call_until([&] { return reader.Valid; }, reader, other));
+    acknowledge(other);
+    ASSERT_TRUE(call_until([&] { return reader.Valid; }, reader));
+    EXPECT_EQ(std::string(text + 80, 30), "PLCopen_FB: FB_MC_MoveVelocity");
+}
+
 TEST_F(AxisErrors, APulseThatFindsNoErrorDoesNotAcknowledgeTheNext)
 {
     MC_ReadAxisError_typ reader{.Axis = &a, .Enable = true};

@@ -158,4 +158,27 @@ TEST_F(TraceBlocks, AConfigurationIsSavedAndLoaded)
     EXPECT_EQ(execute(MC_KQ_ParTraceConfig_typ{ncSTART, &loaded}), error::input_parameter_invalid);
 }
 
+using TraceBlocksOnTheBus = transfers::BusDrives;
+
+TEST_F(TraceBlocksOnTheBus, AStartThatOnlyOneOfTwoDrivesTakesIsNoSuccess)
+{
+    using namespace platform::powerlink;
+    constexpr uint16_t position = parid::position_controller_set_position;
+    drive_a.set<uint8_t>(parid::trace_status, par_trace_status::finished); // after the stop that follows
+    drive_b.script(parid::trace_command, [](const Request& request, Answer& answer) {
+        if (request.value<uint16_t>() == ncSTOP)
+            return false;
+        answer = Answer::refused(1018);
+        return true;
+    });
+    for (const uint16_t command : {par_trace_command::start, par_trace_command::start_and_save}) {
+        MC_KQ_ParTrace_typ trace{command,
+                                 {{"trace", storage_kind::file, 0, "USER"},
+                                  {.tracing_time = 1, .channel = {{&a.head, position}, {&b.head, position}}}}};
+        EXPECT_EQ(execute(trace), error::input_parameter_invalid) << command;
+        EXPECT_EQ(trace.ErrorRecord.Number, 1018) << command;
+    }
+    EXPECT_TRUE(plc.files().names().empty());
+}
+
 } // namespace services::traces
