@@ -346,6 +346,7 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<Parameter ID="1" Value="1" Disab)", 32153, 0},
         {parameter + R"(<Parameter Value="1" />)", 32158, 2},
         {parameter + R"(<Parameter />)", 32158, 2},
+        {parameter + R"(<Parameter ID="65697" Value="1" />)", 32158, 2}, // is not 161
         {parameter + R"(<Parameter ID="1" />)", 32159, 2},
         {parameter + R"(<Parameter ID="1" Value=")" + std::string(80, '1') + "\" />", 32159, 2},
     };

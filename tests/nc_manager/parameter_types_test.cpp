@@ -56,6 +56,28 @@ TEST_F(ParameterTypes, AWordIsNoNumber)
     }
 }
 
+TEST_F(ParameterTypes, NoOtherNumberIsWrittenThanTheTextSays)
+{
+    const struct
+    {
+        const char* name;
+        uint16_t par_id;
+        const char* text;
+    } cases[] = {
+        {"decimal comma", parid::position_gain, "2,9"},
+        {"beyond 16 bits", parid::controller_command, "65794"},
+        {"beyond 16 bits, hexadecimal", parid::controller_command, "0x10102"},
+        {"beyond a signed number", parid::homing_offset, "3000000000"},
+        {"a word in a record", parid::start_absolute_move, "far 2"},
+        {"too large for its place in a record", parid::start_absolute_move, "1000 258"},
+    };
+    for (const auto& c : cases) {
+        uint8_t data[8] = {};
+        uint16_t length = 0;
+        EXPECT_EQ(convert_text_to_wr_dat(manager, c.par_id, c.text, data, length), error::text_to_data_impossible) << c.name;
+    }
+}
+
 TEST_F(ParameterTypes, AnAssumedIntegerTakesOnlyWholeNumbers)
 {
     const struct

@@ -140,7 +140,7 @@ TEST_F(TraceConfiguration, SaysWhatIsWrongWithAText)
         EXPECT_EQ(read(text).number, number) << text.substr(0, 200);
 }
 
-/// A damaged text never harms: it is read, or refused.
+/// A damaged text never harms, and none is taken that may have lost a channel.
 TEST_F(TraceConfiguration, SurvivesAnyTruncation)
 {
     const std::string text = trace(R"(<Sampling SamplingTime="0.002"><Trigger ID="3"/></Sampling><Channels>)"
@@ -148,7 +148,8 @@ TEST_F(TraceConfiguration, SurvivesAnyTruncation)
     for (size_t length = 0; length < text.size(); ++length) {
         const std::vector<char> exact(text.begin(), text.begin() + static_cast<ptrdiff_t>(length));
         nc_err_rec error{};
-        read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length), configuration, error);
+        const bool refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length), configuration, error);
+        EXPECT_TRUE(refused || length > text.rfind("</Trace>")) << length;
     }
     EXPECT_EQ(read(text).number, 0);
 }

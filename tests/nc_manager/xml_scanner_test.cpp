@@ -68,6 +68,17 @@ TEST(XmlScanner, PassesOverCommentsAndValues)
     }
 }
 
+TEST(XmlScanner, ClosesAnEmptyElementWithoutItsParent)
+{
+    Scan scan("<r><a><c/></a><b/><d /></r>");
+    for (const char* name : {"r", "a", "b/", "d"}) {
+        EXPECT_EQ(scan.next_element(), name);
+        EXPECT_TRUE(*name == 'r' || nc_xmlElClose(scan.state) == 0);
+    }
+    EXPECT_EQ(scan.next_element(), "");
+    EXPECT_FALSE(is_cut_off(scan.state));
+}
+
 TEST(XmlScanner, DescendsAndComesBack)
 {
     Scan scan("<r><a><c/ ></c></a><b></b></r>");

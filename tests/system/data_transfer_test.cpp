@@ -370,6 +370,27 @@ TEST_F(DataTransfer, TableGoesToTheDriveAndComesBackWithItsValues)
     EXPECT_EQ(block.result_length, 0u);
 }
 
+TEST_F(DataTransfer, TableWithMoreParametersThanSixteenBitsCountComesBackWhole)
+{
+    constexpr int uploaded = 16;
+    const auto table = [](const std::string& value) {
+        std::string text = "<DraxisParameters>";
+        for (int i = 0; i < 65536; ++i)
+            text += i < uploaded ? "<Parameter ID='161' Value='" + value + "'/>"
+                                 : "<Parameter ID='1' Value='' VersionFrom='65535'/>";
+        return text + "</DraxisParameters>";
+    };
+    start();
+    drive.set<float>(161, 1234567);
+    plc.files().write("large.xml", table(""));
+    std::strcpy(axis.data_block.name, "large.xml");
+    std::strcpy(axis.data_block.device, "USER");
+    axis.data_block.target_kind = 1;
+    ASSERT_EQ(transfer(axis, ncPAR_TABLE_FILE, ncUPLOAD), 0);
+    EXPECT_EQ(axis.data_block.result_length, 65536u);
+    EXPECT_TRUE(plc.files().read("large.xml") == table("1234567"));
+}
+
 TEST_F(DataTransfer, MotorDataKeepTheirFractionsAndTexts)
 {
     const auto table = [](const char* current, const char* resistance, const char* order,

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 namespace nc_manager
 {
@@ -113,42 +114,54 @@ void store(uint8_t* data, T value)
 
 bool is_hexadecimal(const char* text) { return text[0] == '0' && (text[1] == 'x' || text[1] == 'X'); }
 
-/// Reads one number and leaves `text` behind it; false when the type cannot be written as text.
+bool is_empty(const char* text) { return text[std::strspn(text, " \t")] == '\0'; }
+
+/// Returns whether a whole number fits into `length` bytes, with or without a sign.
+bool fits(double number, uint16_t length)
+{
+    const auto values = static_cast<double>(int64_t{1} << 8 * length);
+    return number >= -values / 2 && number < values;
+}
+
+/// Reads an integer of that type and leaves `end` behind it. Returns false when the type can't hold it.
+template <typename Integer>
+bool read_integer(const char* text, char*& end, uint8_t* data)
+{
+    const bool hexadecimal = is_hexadecimal(text); // gives the bits, also of a negative number
+    const long long number = std::strtoll(text, &end, hexadecimal ? 16 : 10);
+    store(data, static_cast<Integer>(number));
+    return fits(static_cast<double>(number), sizeof(Integer)) &&
+           (hexadecimal || number <= std::numeric_limits<Integer>::max());
+}
+
+/// Reads one number and leaves `text` behind it; an empty text is 0. Returns false for a word, for an integer that is too
+/// large, and when the type cannot be written as text.
 bool text_to_number(parid_type type, const char*& text, uint8_t* data)
 {
     char* end = nullptr;
-    if (type == parid_type::f32) {
-        store(data, std::strtof(text, &end));
-        text = end;
-        return true;
-    }
-    const bool is_signed = type == parid_type::i8 || type == parid_type::i16 || type == parid_type::i32;
-    const auto read = [&]() -> uint32_t {
-        if (is_hexadecimal(text))
-            return std::strtoul(text, &end, 16);
-        return is_signed ? static_cast<uint32_t>(std::strtol(text, &end, 10)) : std::strtoul(text, &end, 10);
-    };
+    bool held = true;
     switch (type) {
     case parid_type::byte:
-    case parid_type::u8:
-    case parid_type::i8: store(data, static_cast<uint8_t>(read())); break;
-    case parid_type::i16:
-    case parid_type::u16: store(data, static_cast<uint16_t>(read())); break;
-    case parid_type::i32:
+    case parid_type::u8: held = read_integer<uint8_t>(text, end, data); break;
+    case parid_type::i8: held = read_integer<int8_t>(text, end, data); break;
+    case parid_type::u16: held = read_integer<uint16_t>(text, end, data); break;
+    case parid_type::i16: held = read_integer<int16_t>(text, end, data); break;
     case parid_type::u32:
     case parid_type::block:
-    case parid_type::big_block: store(data, read()); break;
+    case parid_type::big_block: held = read_integer<uint32_t>(text, end, data); break;
+    case parid_type::i32: held = read_integer<int32_t>(text, end, data); break;
+    case parid_type::f32: store(data, std::strtof(text, &end)); break;
     default: return false;
     }
+    const bool is_number = end != text || is_empty(text);
     text = end;
-    return true;
+    return is_number && held;
 }
 
-/// Refuses a text that begins with no number, which would else be written as 0. An empty one is 0.
+/// Also refuses "2,9", which would else be written as 2.
 bool text_to_single_number(parid_type type, const char* text, uint8_t* data)
 {
-    const char* rest = text;
-    return text_to_number(type, rest, data) && (rest != text || text[std::strspn(text, " \t")] == '\0');
+    return text_to_number(type, text, data) && *text != ',';
 }
 
 bool is_assumed_integer(const par_descriptor& value)
@@ -162,9 +175,8 @@ bool text_to_whole_number(const char* text, uint16_t length, uint8_t* data)
 {
     char* end = nullptr;
     const double number = std::strtod(text, &end);
-    const auto values = static_cast<double>(int64_t{1} << 8 * length);
-    const bool is_all_of_text = end != text && end[std::strspn(end, " \t")] == '\0';
-    if (!(is_all_of_text && number == std::floor(number) && number >= -values / 2 && number < values))
+    const bool is_all_of_text = end != text && is_empty(end);
+    if (!(is_all_of_text && number == std::floor(number) && fits(number, length)))
         return false;
     const auto whole = static_cast<int64_t>(number);
     std::memcpy(data, &whole, length);

@@ -186,6 +186,10 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
             if (nc_xmlElClose(scan) != 0)
                 break;
         }
+        if (!failed && is_cut_off(scan)) {
+            refuse("'NcDeployment' is not closed");
+            failed = true;
+        }
         if (failed) {
             if (number != 0)
                 log_error("NC object number (see info)", number);

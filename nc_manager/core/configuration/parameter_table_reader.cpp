@@ -34,8 +34,9 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
            0) {
         const std::string_view attribute = name;
         if (attribute == "ID") {
-            reader.par_id = nc_text_to_UINT(value);
-            found.id = true;
+            const uint32_t id = nc_text_to_ulong(value);
+            reader.par_id = static_cast<uint16_t>(id);
+            found.id = reader.par_id == id;
         } else if (attribute == "Value" && length >= 0 && static_cast<size_t>(length) < sizeof value) {
             std::memcpy(reader.value, value, sizeof value);
             reader.value_end = address + length;
@@ -85,17 +86,12 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
     for (;;) {
         char element[80];
         if (nc_xmlElOpenNext_GetName(reader.scan, element, sizeof element) != 0) {
-            if (reader.scan.pos == reader.scan.end)
+            if (is_cut_off(reader.scan))
                 return cut_off();
             if (reader.depth == 0)
                 return table_reading::end;
             nc_xmlElClose(reader.scan);
             --reader.depth;
-            continue;
-        }
-        if (std::string_view(element).ends_with(
-                '/')) { // "<Group/>": the scanner has taken its end for its name
-            --reader.scan.depth;
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {

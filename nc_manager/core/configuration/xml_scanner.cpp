@@ -72,6 +72,8 @@ nc_xml_scan* nc_xmlMemOpen(const char* text, size_t length, nc_xml_scan* scan, s
     return scan;
 }
 
+bool is_cut_off(const nc_xml_scan& scan) { return scan.pos == scan.end; }
+
 bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position)
 {
     if (position + 1 >= scan.end || *position != '<')
@@ -89,7 +91,10 @@ int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name)
     if (scan.pos == scan.end)
         return -1;
     ++scan.depth;
-    return static_cast<int>(scan.pos - name);
+    const auto length = static_cast<int>(scan.pos - name);
+    if (closes_element(scan, scan.pos - 1))
+        --scan.pos; // the slash of "<name/>" counts to the name, and is still to close the element
+    return length;
 }
 
 int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size)

@@ -37,6 +37,9 @@ int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name);
 /// 0 = name copied, 1 = no further element.
 int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size);
 
+/// Returns whether the search for a further element has ended with the text, and not with the enclosing element.
+bool is_cut_off(const nc_xml_scan& scan);
+
 /// Length of the next attribute's name; 0 = the start tag ends, -1 and -2 = the text ends before or in the name.
 int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name);
 /// Length of the value; -1 and -3 = the text ends before `=` or the quote, -2 = no `=`, -4 = no quote, -5 = not closed.
