@@ -228,7 +228,7 @@ struct McObj
     SetValuePlace setValuePlace;
 
     char errorTextModule[12];
-    KeyedLock setupLock; ///< held while the drive sets itself up: no list is sent meanwhile
+    KeyedLock setupLock;  ///< held while the drive sets itself up: no list is sent meanwhile
     uint8_t setupStopped; ///< a block has stopped the function that the holder of `setupLock` started
 };
 

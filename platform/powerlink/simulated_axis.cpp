@@ -18,11 +18,11 @@ struct StatusBits
 {
     uint32_t moving, target_reached, homed, event_stop, error, warning, sequence_done;
 };
-constexpr StatusBits bits_of[] = {{drive_status::MOVING, drive_status::TARGET_REACHED, drive_status::HOMED,
-                                   drive_status::EVENT_STOP, drive_status::ERROR, drive_status::WARNING, drive_status::SEQUENCE_DONE},
-                                  {drive_status::VAX_MOVING, drive_status::VAX_TARGET_REACHED, 0,
-                                   drive_status::VAX_EVENT_STOP, drive_status::VAX_ERROR,
-                                   drive_status::VAX_WARNING, drive_status::VAX_SEQUENCE_DONE}};
+constexpr StatusBits bits_of[] = {
+    {drive_status::MOVING, drive_status::TARGET_REACHED, drive_status::HOMED, drive_status::EVENT_STOP,
+     drive_status::ERROR, drive_status::WARNING, drive_status::SEQUENCE_DONE},
+    {drive_status::VAX_MOVING, drive_status::VAX_TARGET_REACHED, 0, drive_status::VAX_EVENT_STOP,
+     drive_status::VAX_ERROR, drive_status::VAX_WARNING, drive_status::VAX_SEQUENCE_DONE}};
 
 enum class Effect : uint8_t
 {

@@ -266,12 +266,15 @@ TEST(Deployment, IsRefusedWhenItIsCutOff)
         SCOPED_TRACE(lost_from);
         Reader reader;
         reader.network.emulated = {named_interface<nc_cfg_pxc_if>("EMU")};
-        auto table = deployment_table("NCMAP", {std::string(emulated) + R"( Type="ncAXIS" PLCopen_ModPos="360,10")"});
+        auto table =
+            deployment_table("NCMAP", {std::string(emulated) + R"( Type="ncAXIS" PLCopen_ModPos="360,10")"});
         std::string& text = table.sections[2];
         text.erase(text.find(lost_from));
         reader.plc.add(table);
         EXPECT_EQ(reader.read(), configuration_result::error);
-        EXPECT_EQ(reader.log(), (std::vector<std::string>{"'NcDeployment' is not closed", "NC object number (see info) 1", "NC Mapping table: NCMAP"}));
+        EXPECT_EQ(reader.log(),
+                  (std::vector<std::string>{"'NcDeployment' is not closed", "NC object number (see info) 1",
+                                            "NC Mapping table: NCMAP"}));
     }
 }
 

@@ -144,6 +144,18 @@ TEST_F(DriveSetup, DoesNotShowAStopForEver)
     EXPECT_EQ(axis.setup.kind, 0);
 }
 
+TEST_F(DriveSetup, SavesWhatWasAskedForAlsoAfterAStop)
+{
+    drive.module_object.hprio_lock = 1; // there is no idle task to hand the save to
+    ASSERT_EQ(drive.act(ncLIMITS, ncINIT, &drive.virtual_axis_object), action_status::accepted);
+    drive.cycle(); // the save waits behind it
+    ASSERT_EQ(drive.act(ncSETUP + setup_kind::phasing, ncSAVE), action_status::accepted);
+    ASSERT_EQ(drive.act(ncSETUP, ncSTOP), action_status::accepted);
+    drive.cycle(10);
+    EXPECT_EQ(record.setup_save_running, 1);
+    EXPECT_EQ(record.setup_kind, setup_kind::phasing) << "with none the save does nothing and is done";
+}
+
 TEST_F(DriveSetup, LeavesTheControllerModeToTheNextInitialisation)
 {
     constexpr uint16_t measure_only = 31;

@@ -74,7 +74,9 @@ TEST_F(ParameterTypes, NoOtherNumberIsWrittenThanTheTextSays)
     for (const auto& c : cases) {
         uint8_t data[8] = {};
         uint16_t length = 0;
-        EXPECT_EQ(convert_text_to_wr_dat(manager, c.par_id, c.text, data, length), error::text_to_data_impossible) << c.name;
+        EXPECT_EQ(convert_text_to_wr_dat(manager, c.par_id, c.text, data, length),
+                  error::text_to_data_impossible)
+            << c.name;
     }
 }
 

@@ -148,7 +148,8 @@ TEST_F(TraceConfiguration, SurvivesAnyTruncation)
     for (size_t length = 0; length < text.size(); ++length) {
         const std::vector<char> exact(text.begin(), text.begin() + static_cast<ptrdiff_t>(length));
         nc_err_rec error{};
-        const bool refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length), configuration, error);
+        const bool refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length),
+                                                configuration, error);
         EXPECT_TRUE(refused || length > text.rfind("</Trace>")) << length;
     }
     EXPECT_EQ(read(text).number, 0);

@@ -310,6 +310,10 @@ TEST(ManagerStart, FindsItsFifoInUse)
     }
     EXPECT_EQ(act(object, ncMESSAGE, ncACKNOWLEDGE), action_status::accepted);
     EXPECT_EQ(axis.message.errors, 0);
+
+    ASSERT_EQ(machine.allocate(0x8000, 1, nc_object_type::multi_axis_trace, 1), action_status::init_error);
+    nc_object* const trace = static_cast<nc_user_head*>(machine.found)->nc_object;
+    EXPECT_EQ(act(trace, ncTRACE, ncSTART), action_status::not_ready);
 }
 
 /// The start of the manager has ended and the drives have had time to start.

@@ -58,9 +58,11 @@ uint16_t status_of_taken_lock(const action_call& call)
 
 /// An object whose lock the caller has got may be out of operation all the same: its drive was lost since, or the
 /// manager has never started. The lock then stays taken, as with every object that takes no commands.
-bool is_out_of_operation(const nc_object& object)
+bool is_out_of_operation(const action_call& call)
 {
-    return !object.enabled && object.object_type != nc_object_type::multi_axis_trace;
+    if (call.object.object_type == nc_object_type::multi_axis_trace) // it belongs to no drive
+        return call.manager.init_error.number != 0;
+    return !call.object.enabled;
 }
 
 /// The first action on a node tells its drive that the controller is alive from now on.
@@ -133,7 +135,7 @@ uint16_t urgent_action(const action_call& call)
 
     const CriticalSectionGuard guard(call.manager.global_data);
     nc_object& object = call.object;
-    if (is_out_of_operation(object)) {
+    if (is_out_of_operation(call)) {
         object.hprio_flags = 0; // a restart need not wait for this command
         return status_of_taken_lock(call);
     }
@@ -188,7 +190,7 @@ uint16_t normal_action(const action_call& call)
         return status_of_taken_lock(call);
 
     const CriticalSectionGuard guard(call.manager.global_data);
-    if (is_out_of_operation(object)) {
+    if (is_out_of_operation(call)) {
         object.command_flags = 0; // a restart need not wait for this command
         return status_of_taken_lock(call);
     }

@@ -380,7 +380,7 @@ progress cmd_ax_setup_save(drive_node& node, nc_object& object)
     module_structure(module_object_of(node, object.channel)).command.word |= module_command_word::save_setup;
     record.setup_structure = &axis;
     record.setup_save_running = 1;
-    record.setup_kind = axis.setup.kind;
+    record.setup_kind = kind_of(object); // the structure may show a stop that has come since
     record.setup_save_argument = object.command_argument;
     return finished;
 }

@@ -125,6 +125,9 @@ void lock_for_library(nc_object& object, uint32_t action)
         object.busy &= static_cast<uint8_t>(~locked);
 }
 
+/// A command may be dropped with its drive while its job waits. Its owner has been told that nothing was done.
+bool is_still_wanted(const nc_object& object) { return object.command_flags & command_flag::requested; }
+
 void execute(global_block& manager, const nc_idle_msg& message)
 {
     const auto& [code, a, b, c] = message;
@@ -147,7 +150,8 @@ void execute(global_block& manager, const nc_idle_msg& message)
         rzt_hprio_command_execute(manager, nullptr);
         break;
     case idle_job::load_init_parameters:
-        rzt_cmd_load_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
+        if (is_still_wanted(*b.as<nc_object>()))
+            rzt_cmd_load_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
         b.as<nc_object>()->command_step = job_finished;
         break;
     case idle_job::network_init:
@@ -155,7 +159,8 @@ void execute(global_block& manager, const nc_idle_msg& message)
         break;
     case idle_job::read_boot_state: read_boot_state(*a.as<drive_node>()); break;
     case idle_job::save_init_parameters:
-        rzt_cmd_save_whole_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
+        if (is_still_wanted(*b.as<nc_object>()))
+            rzt_cmd_save_whole_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
         b.as<nc_object>()->command_step = job_finished;
         break;
     case idle_job::multi_axis_trace_command:

@@ -246,4 +246,19 @@ TEST_F(AxisParametersOnTheBus, TheTorqueIsReadOnceAndKeptByEachInstance)
     EXPECT_EQ(first.Value, 10);
 }
 
+TEST_F(AxisParametersOnTheBus, ALoadThatHasFailedWithItsDriveChangesNothingLater)
+{
+    ASSERT_EQ(execute(MC_KQ_SaveAxisPar_typ{&a, "mine"}), 0);
+    a.limits.speed_pos = 12'345;
+    plc.hold("Drx40NcIdleTask");
+    MC_KQ_LoadAxisPar_typ load{&a, "mine"};
+    load.Execute = true;
+    call(load);
+    drive_a.power_off();
+    ASSERT_TRUE(call_until([&] { return load.Error; }, load));
+    plc.release("Drx40NcIdleTask");
+    plc.run(std::chrono::milliseconds(100));
+    EXPECT_EQ(a.limits.speed_pos, 12'345);
+}
+
 } // namespace services::parameters

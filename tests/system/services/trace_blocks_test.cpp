@@ -172,9 +172,10 @@ TEST_F(TraceBlocksOnTheBus, AStartThatOnlyOneOfTwoDrivesTakesIsNoSuccess)
         return true;
     });
     for (const uint16_t command : {par_trace_command::start, par_trace_command::start_and_save}) {
-        MC_KQ_ParTrace_typ trace{command,
-                                 {{"trace", storage_kind::file, 0, "USER"},
-                                  {.tracing_time = 1, .channel = {{&a.head, position}, {&b.head, position}}}}};
+        MC_KQ_ParTrace_typ trace{
+            command,
+            {{"trace", storage_kind::file, 0, "USER"},
+             {.tracing_time = 1, .channel = {{&a.head, position}, {&b.head, position}}}}};
         EXPECT_EQ(execute(trace), error::input_parameter_invalid) << command;
         EXPECT_EQ(trace.ErrorRecord.Number, 1018) << command;
     }
