@@ -71,7 +71,7 @@ struct VtComLoggerUIInfoType
 
 /// Collects events from the moment when `Active` rises. Scope, filter, buffer size and set-up are read once, when
 /// `Enable` rises. The instance should be a process variable: its name becomes that of a component below the linked
-/// one, and of the instance's faceplate. Instances that are none are all called "VtComLoggerUI" and share one faceplate.
+/// one, and of the instance's faceplate. Other instances are all called "VtComLoggerUI" and share one faceplate.
 ///
 /// A faulty `EntryFilter` keeps the block from starting. A faulty search text only shows in `UIConnect->Status`. To fill
 /// the rows, a search may have to go through the whole buffer within one call: a large buffer belongs in a slow task.

@@ -204,6 +204,16 @@ TEST_F(ComLogViewer, WorksAlsoWhenItCannotRegister)
     EXPECT_EQ(parent_of("Task_Viewer"), "vorta.Com.Main");
 }
 
+TEST_F(ComLogViewer, StaysEmptyWithoutTheEventService)
+{
+    framework.remove("vorta.Com.Event");
+    enable();
+    send_numbers(1, 1);
+    EXPECT_EQ(rows(), Numbers{});
+    EXPECT_FALSE(viewer.Error);
+    disable();
+}
+
 TEST_F(ComLogViewer, TellsTheElementsOfAnArrayApart)
 {
     Block* const viewers = plc.array<Block>("Viewers", 2);

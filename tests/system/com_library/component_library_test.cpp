@@ -114,6 +114,12 @@ TEST_F(ComponentLibrary, WorksBesideTheDataServer)
     expect_every_block_to_work();
     EXPECT_EQ(client.ask(subscribe("Press1")).substr(0, success(2).size()), success(2));
     EXPECT_EQ(occurrences(plc.files().read("dump.xml"), R"(<BaseInfo Name="VtServer")"), 1u);
+
+    const uint16_t entries = viewer.Info.CurrentBufferEntries;
+    client.ask(subscribe("Nobody"));
+    plc.run(10ms);
+    EXPECT_TRUE(plc.event_log("$hxlogconn").has(0xC0910A04));
+    EXPECT_EQ(viewer.Info.CurrentBufferEntries, entries); // the data server keeps a log of its own
 }
 
 TEST_F(ComponentLibrary, EndsInTheMiddleOfItsWorkAndStartsAgain)
