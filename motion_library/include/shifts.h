@@ -55,7 +55,9 @@ enum class ShiftOf : uint8_t
 /// of a master that is a parameter, they are drive units. A shift that is started while another runs begins when that
 /// has ended. `Mode`, `ShiftKind` and `ShiftParID` must not change while the block is enabled.
 ///
-/// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then.
+/// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then. A shift
+/// that moves with a master keeps them only up to `MasterMaxVelocity`. If that is 0 and the master stands at the start, the
+/// whole shift is made within the first few units of the master.
 template <ShiftOf shift>
 struct Shift_typ
 {
@@ -75,9 +77,10 @@ struct Shift_typ
     float ActualShift;       ///< out
     DRX40AXIS_typ* AxisLatch;
     int32_t Target; ///< drive units
-    float ShiftAtEdge;
+    int32_t Step;   ///< `Shift` of the start that waits, in drive units
     int32_t NextTarget; ///< the target in the list that is being built
-    uint8_t reserved_56[4];
+    bool StepRefused;
+    uint8_t reserved_57[3];
     uint16_t ModeLatch;
     uint16_t reserved_62;
     uint16_t KindLatch;
@@ -206,7 +209,11 @@ MOTION_BLOCK(MC_KQ_OffsetVelocity);
 
 /// Shifts the offset of a coupled slave as `MC_KQ_Offset` does, but only while the master is inside a zone of each of its
 /// intervals. A shift that does not fit into one pass of the zone goes on in the next. The intervals begin with the
-/// master's period; a zone whose end is not above its start reaches into the next interval.
+/// master's period; a zone whose end is not above its start reaches into the next interval. A zone that is longer than the
+/// interval is error 29217. `MasterMaxVelocity` must not be 0 if the master may stand at the start.
+///
+/// With `shift_mode::by_slave` the master is the slave's own position without the offset: the zone does not move along with
+/// the slave. With a `ShiftParID` the slave's values are drive units, and it counts as having no period.
 struct MC_KQ_OffsetZone_typ
 {
     static constexpr auto exported_name = "MC_KQ_OffsetZone";
@@ -217,7 +224,7 @@ struct MC_KQ_OffsetZone_typ
     float Acceleration;  ///< in, above 0
     float ZoneStart;     ///< in, within the interval
     float ZoneEnd;       ///< in
-    uint16_t ShiftParID; ///< in, parameter of the drive that the offset follows, all in drive units; 0 = none
+    uint16_t ShiftParID; ///< in, parameter of the drive that the offset follows; 0 = none
     float MasterMaxVelocity; ///< in; 0 = the speed that the master has at the start of the shift
     float MasterInterval;    ///< in; 0 = the master's period
     uint16_t Mode;           ///< in, `shift_mode::by_slave` or `shift_mode::by_coupling_master`
@@ -226,7 +233,7 @@ struct MC_KQ_OffsetZone_typ
     float ActualShift;       ///< out
     DRX40AXIS_typ* AxisLatch;
     int32_t Target; ///< drive units
-    float ShiftAtEdge;
+    int32_t Step;   ///< `Shift` of the start that waits, in drive units
     int32_t NextTarget; ///< the target in the list that is being built
     uint32_t UnitsFactor;
     /// What the generator has got since `Enable`.
@@ -256,6 +263,7 @@ struct MC_KQ_OffsetZone_typ
     uint8_t ListLockKey;
     uint8_t ShiftLockKey;
     uint8_t StartLatch;
+    bool StepRefused;
     bool Enable;     ///< in
     bool StartShift; ///< in, a rising edge starts a shift; with a `ShiftParID` it only renews zone and limits
     bool Valid;      ///< out: the slave is coupled, and `ActualShift` counts

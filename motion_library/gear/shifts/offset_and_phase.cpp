@@ -120,8 +120,7 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
 
     static void run(Block& block)
     {
-        if (block.State == idle_state)
-            Base::rest_edge(block.VelocityLatch, block.VelocityShift);
+        Base::rest_edge(block, block.VelocityLatch, block.VelocityShift);
         Base::run(block, block.OutputReference);
     }
 };

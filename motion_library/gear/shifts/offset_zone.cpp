@@ -33,7 +33,7 @@ std::optional<Zone> zone_of(const MC_KQ_OffsetZone_typ& block, const GeneratorMa
         return std::nullopt;
     if (zone.start >= zone.end)
         zone.end += interval;
-    return zone;
+    return zone.start < zone.end ? std::optional(zone) : std::nullopt;
 }
 
 struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>

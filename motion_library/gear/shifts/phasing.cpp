@@ -4,11 +4,10 @@
 #include "frame/cyclic_data/values.h"
 #include "frame/unit_conversion.h"
 #include "gear/shifts/generator.h"
+#include "single_axis/motor.h"
 
 #include "cyclic_data.h"
 #include "parameter_ids.h"
-
-#include <cmath>
 
 namespace motion_library::shift
 {
@@ -38,8 +37,8 @@ Step take_phase(PhasingCall& call, MC_Phasing_typ& block)
     const ModuloRecord& units = object_of(&call.master()).modulo;
     block.DriveSpeed = to_drive_speed(units, block.Velocity);
     block.DriveAcceleration = to_drive_speed(units, block.Acceleration);
-    if (!to_drive_position(units, block.PhaseShift, block.Target) || !std::isfinite(block.DriveSpeed) ||
-        !std::isfinite(block.DriveAcceleration))
+    if (!to_drive_position(units, block.PhaseShift, block.Target) ||
+        !all_finite(block.DriveSpeed, block.DriveAcceleration))
         return call.fail(error::input_parameter_invalid);
     return call.go(sending_target);
 }

@@ -53,6 +53,13 @@ enum class Request : uint8_t
     switch_off
 };
 
+/// Returns whether a block is enabled and has no error.
+template <class Block>
+bool works(const Block& block)
+{
+    return block.State != idle_state && block.State < switching_off;
+}
+
 template <class Record>
 struct ShiftHooks
 {
@@ -112,7 +119,7 @@ public:
         notice();
         call_.run_states([this] { return step(); });
         call_.end_call();
-        block_.Valid = block_.Valid && block_.State < switching_off;
+        block_.Valid = block_.Valid && works(block_);
     }
 
 private:
@@ -127,13 +134,13 @@ private:
     /// The end of a coupling is noted in every call, also while a list is on its way.
     void notice()
     {
-        const bool works = block_.State != idle_state && block_.State < switching_off;
-        const bool coupled = works && is_coupled(call_.object());
-        if (works && generator_runs() && call_.object().axisState <= state_synchronized_motion)
+        if (!works(block_))
+            return;
+        const bool coupled = is_coupled(call_.object());
+        if (generator_runs() && call_.object().axisState <= state_synchronized_motion)
             block_.CouplingEnded = true;
         block_.Valid = block_.Valid && coupled;
-        if (works)
-            Hooks::notice(block_, coupled);
+        Hooks::notice(block_, coupled);
     }
 
     Step step()
@@ -230,8 +237,18 @@ private:
         return marks().done != 0 || additive != Hooks::generator(block_, dfx::mpgen::output_value_i4);
     }
 
+    /// A slave counts as stopped before the manager has the stop. It follows its automat until then, and would jump with a
+    /// generator that is set back.
+    bool stop_is_pending() const
+    {
+        const uint16_t movement = call_.axis().movement.subject;
+        return is_stopped(call_.object()) && movement != movement::none && movement != ncMOVE_STOP;
+    }
+
     Step watch()
     {
+        if (stop_is_pending())
+            return Step::wait;
         const bool coupled = is_coupled(call_.object());
         if (block_.CouplingEnded || (coupled && generator_runs() && coupling_is_new())) {
             block_.Valid = false;

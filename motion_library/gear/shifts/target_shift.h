@@ -11,6 +11,7 @@
 #include "gear/shifts/generator_master.h"
 #include "gear/shifts/shift_engine.h"
 #include "single_axis/event_moves/event_start.h"
+#include "single_axis/motor.h"
 
 namespace motion_library::shift
 {
@@ -57,23 +58,37 @@ struct TargetShift : ShiftHooks<Record>
                 {block.ShiftKind, block.KindLatch}};
     }
 
-    /// Additive shifts that come faster than the drive takes them are added up.
+    /// Additive shifts that come faster than the drive takes them are added up, each rounded by itself.
+    static void take_step(Block& block)
+    {
+        if (!edge::waits(block.StartLatch) || !is_additive(block)) {
+            block.Step = 0;
+            block.StepRefused = false;
+        }
+        const ModuloRecord* units = shift_units(block.AxisLatch, Own::shift, false);
+        int32_t step = 0;
+        block.StepRefused |= units == nullptr || !to_drive_position(*units, block.Shift, step);
+        block.Step += step;
+        block.ShiftDone = false;
+    }
+
     static void notice(Block& block, bool listens)
     {
         const bool rises = block.StartShift && (block.StartLatch & edge::level) == 0;
-        if (rises) {
-            const bool adds = edge::waits(block.StartLatch) && is_additive(block);
-            block.ShiftAtEdge = block.Shift + (adds ? block.ShiftAtEdge : 0);
-            block.ShiftDone = block.ShiftDone && !has_target(block);
-        }
+        if (rises && listens && has_target(block))
+            take_step(block);
         edge::note(block.StartLatch, block.StartShift);
         if (!listens || (at_velocity(block) && !by_parameter(block)))
             edge::take(block.StartLatch);
         block.ShiftStarted = block.ShiftStarted && block.StartShift;
     }
 
-    /// An input that stays set from one `Enable` to the next has no new edge.
-    static void rest_edge(uint8_t& latch, bool input) { latch &= input ? edge::level : 0; }
+    /// An input that stays set from one `Enable` to the next has no new edge; one that has been low in between has.
+    static void rest_edge(const Block& block, uint8_t& latch, bool input)
+    {
+        if (!works(block))
+            latch &= input ? edge::level : 0;
+    }
 
     // ---- Lists
 
@@ -106,26 +121,24 @@ struct TargetShift : ShiftHooks<Record>
         return reset_marks(object_of(block.AxisLatch), Own::shift).done != 0 ? 0 : output(block);
     }
 
-    static bool find_target(Block& block, const ModuloRecord& units, Request request)
+    /// The sum of additive shifts wraps, as the drive's position does.
+    static bool find_target(Block& block, Request request)
     {
         if (request == Request::initialise) {
             block.NextTarget = start_value(block);
             return true;
         }
-        int32_t step = 0;
-        if (has_target(block) && !to_drive_position(units, block.ShiftAtEdge, step))
-            return false;
-        block.NextTarget =
-            is_additive(block) ? block.Target + step : step; // wraps, as the drive's position does
-        return true;
+        if (!has_target(block))
+            return true;
+        block.NextTarget = is_additive(block) ? block.Target + block.Step : block.Step;
+        return !block.StepRefused;
     }
 
     static uint16_t add_parameters(Block& block, const DriveBlocks& blocks, ParameterList& list,
                                    Request request)
     {
         const ModuloRecord* units = shift_units(block.AxisLatch, Own::shift, by_parameter(block));
-        if (units == nullptr || !std::isfinite(block.Velocity) || !std::isfinite(block.Acceleration) ||
-            !find_target(block, *units, request))
+        if (units == nullptr || !all_finite(block.Velocity, block.Acceleration) || !find_target(block, request))
             return error::input_parameter_invalid;
         block.UnitsFactor = units->units;
 
@@ -218,8 +231,7 @@ struct TargetShift : ShiftHooks<Record>
     /// One call of the block. `ActualShift` counts from `reference`, as it is after the call.
     static void run(Block& block, const int32_t& reference)
     {
-        if (block.State == idle_state)
-            rest_edge(block.StartLatch, block.StartShift);
+        rest_edge(block, block.StartLatch, block.StartShift);
         run_shift<Own>(block);
         block.ShiftDone = block.ShiftDone && block.Valid;
         block.ShiftStarted = block.ShiftStarted && block.Valid;

@@ -135,6 +135,93 @@ TEST_F(ShiftLists, MC_PhasingSendsItsModeAndItsSlotOnce)
     EXPECT_TRUE(phasing.Done);
 }
 
+TEST_F(ShiftLists, OneBlockAtATimeHasThePhaseAndAnotherTheOffset)
+{
+    motion_library::set_period_and_units(motion_library::object_of(&vax).modulo, 0, 1000);
+    MC_KQ_Phasing_typ first{
+        .Axis = &axis, .Velocity = 1, .Acceleration = 1, .Mode = shift_mode::in_time, .Enable = true};
+    MC_KQ_Phasing_typ second = first;
+    MC_Phasing_typ phasing{.Master = &vax, .Slave = &axis, .Velocity = 1, .Acceleration = 1, .Execute = true};
+    MC_KQ_OffsetVelocity_typ creep{.Axis = &axis, .Acceleration = 1, .Enable = true};
+    MC_KQ_OffsetZone_typ zone{.Axis = &axis, .Enable = true};
+    couple();
+    call(MC_KQ_Phasing, first);
+    call(MC_KQ_Offset, offset);
+    MC_KQ_Phasing(&second);
+    MC_Phasing(&phasing);
+    MC_KQ_OffsetVelocity(&creep);
+    MC_KQ_OffsetZone(&zone);
+    EXPECT_TRUE(first.Valid && offset.Valid);
+    EXPECT_EQ(std::tuple(second.ErrorID, phasing.ErrorID, creep.ErrorID, zone.ErrorID),
+              std::tuple(29276, 29276, 29277, 29277));
+
+    first.Enable = false;
+    call(MC_KQ_Phasing, first);
+    for (const auto& [shift, target] : {std::pair{-0.0004F, 0}, {-0.0006F, -1}}) {
+        phasing.Execute = false;
+        call(MC_Phasing, phasing, 1);
+        phasing.PhaseShift = shift;
+        phasing.Execute = true;
+        call(MC_Phasing, phasing);
+        EXPECT_EQ(last_list().back(), std::pair(0x8C0D, target));
+    }
+}
+
+TEST_F(ShiftLists, AZoneAcrossTheEndOfThePeriodAndItsStarts)
+{
+    motion_library::set_period_and_units(motion_library::object_of(&vax).modulo, 3600, 1);
+    MC_KQ_OffsetZone_typ zone{.Axis = &axis,
+                              .Shift = 5,
+                              .Velocity = -100,
+                              .Acceleration = 1000,
+                              .ZoneStart = 3500,
+                              .ZoneEnd = 100,
+                              .MasterMaxVelocity = 2000,
+                              .Mode = shift_mode::by_coupling_master,
+                              .Enable = true};
+    couple();
+    const size_t first = manager.lists.size();
+    call(MC_KQ_OffsetZone, zone);
+    EXPECT_EQ(entries_of(manager.lists[first]),
+              (Entries{{777, 0x8C07}, {0x8C07, 0}, {777, 0x8807}, {0x8C5F, 0x8807}, {581, 0x8C17}}));
+    // clang-format off
+    EXPECT_EQ(last_list(), (Entries{
+        {0x8C3F, real(2000)}, {0x8C4F, real(1000)}, {0x8C47, real(100)}, {0x8C8F, real(3500)}, {0x8C97, real(3700)},
+        {0x8C7F, 0}, {0x8C87, 3600}, {0x8807, 0}, {0x8C37, 412}, {0x8C07, 5}}));
+    // clang-format on
+
+    const auto start = [&] {
+        zone.StartShift = false;
+        call(MC_KQ_OffsetZone, zone, 1);
+        zone.StartShift = true;
+        call(MC_KQ_OffsetZone, zone);
+        return last_list();
+    };
+    EXPECT_EQ(start(), (Entries{{0x8807, 5}}));
+    zone.ZoneEnd = -200; // nothing is left of the zone
+    EXPECT_EQ(start(), (Entries{{0x8C07, 0}}));
+    EXPECT_EQ(zone.ErrorID, error::input_parameter_invalid);
+}
+
+TEST_F(ShiftLists, AnOffsetAtTheSpeedOfAParameterNeedsOnlyItsGenerator)
+{
+    MC_KQ_OffsetVelocity_typ creep{
+        .Axis = &axis, .Acceleration = 1000, .VelocityParID = parid::vax_speed, .Enable = true};
+    couple();
+    const size_t first = manager.lists.size();
+    call(MC_KQ_OffsetVelocity, creep);
+    // clang-format off
+    EXPECT_EQ(entries_of(manager.lists[first]), (Entries{
+        {777, 0x8C07}, {0x8C07, 0}, {0x8C6F, 413}, {0x8C37, 0}, {0x8C4F, real(1000)}, {0x8C47, real(50'000)},
+        {581, 0x8C17}, {0x8C07, 4}}));
+    // clang-format on
+    EXPECT_EQ(manager.lists.size(), first + 2) << "and the cyclic reads";
+
+    creep.Acceleration = 500;
+    call(MC_KQ_OffsetVelocity, creep);
+    EXPECT_EQ(last_list(), (Entries{{0x8C4F, real(500)}}));
+}
+
 TEST_F(ShiftLists, TheCutterSendsItsNetworkOnceAndNoUpdateWithoutAChange)
 {
     motion_library::set_period_and_units(object.modulo, 3600, 1);

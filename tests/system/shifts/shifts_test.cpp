@@ -1,9 +1,8 @@
 // Offsets and phases of a slave that follows its master at 3 : 2.
 
-#include "coupled_axes.h"
+#include "shifted_gear.h"
+
 #include "drive_setup.h"
-#include "gears.h"
-#include "shifts.h"
 
 #include "parameter_ids.h"
 
@@ -12,52 +11,10 @@ using namespace bench;
 namespace
 {
 
-class Shifts : public CoupledAxes
+class Shifts : public testing::Test, public ShiftedGear
 {
 protected:
-    explicit Shifts(const MachineSetup& setup = {}) : CoupledAxes(setup) {}
-
-    void SetUp() override
-    {
-        CoupledAxes::SetUp();
-        use(gear);
-        use(offset);
-        use(phase);
-    }
-    void couple()
-    {
-        raise(gear.Execute);
-        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
-    }
-    template <class Block>
-    void enable(Block& block)
-    {
-        block.Enable = true;
-        ASSERT_TRUE(until([&] { return block.Valid; }, 2s)) << block.ErrorID;
-    }
-    template <class Block>
-    void disable(Block& block)
-    {
-        block.Enable = false;
-        ASSERT_TRUE(until([&] { return !block.Busy && !block.Error; }, 2s));
-    }
-    /// A pulse of one call starts it.
-    template <class Block>
-    void shift_by(Block& block, float shift)
-    {
-        block.Shift = shift;
-        pulse(block.StartShift);
-        ASSERT_TRUE(until([&] { return block.ShiftDone; }, 10s)) << block.ErrorID;
-        plc.cycles(5);
-    }
-    /// Returns by how much the slave is ahead of a master that stands.
-    int lead() const { return slave.position() - master.position() * 3 / 2; }
-
-    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 2};
-    MC_KQ_Offset_typ offset{
-        .Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
-    MC_KQ_Phasing_typ phase{
-        .Axis = slave, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    explicit Shifts(const MachineSetup& setup = {}) : ShiftedGear(setup) {}
 };
 
 TEST_F(Shifts, ArriveAtTheirTargetsToTheUnit)
@@ -214,7 +171,7 @@ TEST_F(Shifts, OffsetRunsAtTheSpeedThatInputsOfTheDriveSwitch)
 TEST_F(Shifts, PulsesThatComeFasterThanTheDriveAreAllAdded)
 {
     offset.ShiftKind = shift_kind::additive;
-    offset.Shift = 7;
+    offset.Shift = 6.5F; // each is rounded by itself
     couple();
     enable(offset);
     for (int i = 0; i < 300; ++i)

@@ -1,0 +1,141 @@
+// Shifts whose coupling ends and begins at awkward moments, and shift blocks that are used again after an error.
+
+#include "shifted_gear.h"
+
+#include "error_numbers.h"
+
+using namespace bench;
+
+namespace
+{
+
+/// The slave is in Stopping and still follows its master, as it does when the task of `MC_Stop` is interrupted.
+TEST(ShiftsUsedBadly, NoSlaveJumpsWhileItsStopWaitsForTheManager)
+{
+    ShiftedGear machine;
+    machine.couple();
+    machine.enable(machine.offset);
+    machine.enable(machine.phase);
+    machine.shift_by(machine.offset, 300);
+    machine.shift_by(machine.phase, 300);
+    machine.run_at(machine.master, 1000);
+
+    MachineAxis& slave = machine.slave;
+    nc_axis_record& record = *slave.axis->head.nc_object->axis_record;
+    slave.longest_step = 0;
+    record.stop_lock = 1;
+    slave.stop.Execute = true;
+    machine.plc.run(40ms);
+    EXPECT_FALSE(machine.offset.Valid);
+    record.stop_lock = 0;
+    ASSERT_TRUE(machine.until([&] { return slave.stop.Done; })) << slave.first_error();
+    EXPECT_LE(slave.longest_step, 2);
+}
+
+TEST(ShiftsUsedBadly, AnEdgeCountsThatComesWithTheEnableRightAfterAnError)
+{
+    ShiftedGear machine;
+    MC_KQ_Offset_typ& offset = machine.offset;
+    machine.couple();
+    offset.Shift = NAN;
+    offset.Enable = offset.StartShift = true;
+    ASSERT_TRUE(machine.until([&] { return offset.Error; }));
+    offset.Enable = offset.StartShift = false;
+    machine.plc.cycles(1);
+    offset.Shift = 10;
+    offset.Enable = offset.StartShift = true;
+    machine.plc.run(300ms);
+    EXPECT_EQ(machine.lead(), 10);
+}
+
+/// The shift blocks run in a class of 10 ms, so they see some ends of a coupling and miss others.
+TEST(ShiftsUsedBadly, ASlowBlockMeetsACouplingThatEndsAndBeginsAtAnyMoment)
+{
+    constexpr int slow_class = 3;
+    for (const uint16_t kind : {shift_kind::additive, shift_kind::additive_kept}) {
+        ShiftedGear machine({}, slow_class);
+        MC_GearOut_typ out{.Slave = machine.slave};
+        machine.use(out);
+        machine.offset.ShiftKind = machine.phase.ShiftKind = kind;
+        machine.couple();
+        machine.enable(machine.offset);
+        machine.enable(machine.phase);
+        for (int round = 1; round <= 8; ++round) {
+            SCOPED_TRACE(testing::Message() << "kind " << kind << ", round " << round);
+            machine.shift_by(machine.offset, 3);
+            machine.shift_by(machine.phase, 2);
+            machine.raise(out.Execute);
+            ASSERT_TRUE(machine.until([&] { return out.Done; }));
+            machine.plc.cycles(3 * (round - 1));
+            machine.couple();
+            machine.plc.cycles(15, slow_class);
+
+            const int kept = kind == shift_kind::additive_kept ? round : 0;
+            EXPECT_TRUE(machine.offset.Valid && machine.phase.Valid);
+            EXPECT_EQ(machine.offset.ActualShift, 3 * kept);
+            EXPECT_EQ(machine.phase.ActualShift, 2 * kept);
+            EXPECT_EQ(machine.lead(), 6 * round);
+        }
+        machine.plc.stop();
+    }
+}
+
+TEST(ShiftsUsedBadly, EveryBlockWorksAfterARefusedListAndAfterARestartOfTheDrive)
+{
+    constexpr uint16_t no_parameter = 9999;
+    ShiftedGear machine;
+    MC_KQ_Offset_typ& offset = machine.offset;
+    MC_Phasing_typ phasing{
+        .Master = machine.master, .Slave = machine.slave, .PhaseShift = 20, .Acceleration = 10'000};
+    MC_KQ_OffsetVelocity_typ creep{.Axis = machine.slave, .Velocity = 100, .Acceleration = 10'000};
+    machine.use(phasing);
+    machine.use(creep);
+    const auto expect_refused = [&](auto& block, bool& trigger) {
+        machine.raise(trigger);
+        ASSERT_TRUE(machine.until([&] { return block.Error; }, 1s));
+        EXPECT_EQ(block.ErrorID, error::input_parameter_invalid);
+        trigger = false;
+        machine.plc.cycles(1);
+    };
+    for (const char* when : {"at first", "after a restart"}) {
+        SCOPED_TRACE(when);
+        machine.couple();
+        phasing.Velocity = 0;
+        offset.ShiftParID = creep.PositiveParID = no_parameter;
+        expect_refused(phasing, phasing.Execute);
+        expect_refused(offset, offset.Enable);
+        expect_refused(creep, creep.Enable);
+
+        phasing.Velocity = 1000;
+        offset.ShiftParID = creep.PositiveParID = 0;
+        machine.raise(phasing.Execute);
+        machine.enable(offset);
+        machine.shift_by(offset, 200);
+        EXPECT_TRUE(phasing.Done);
+        EXPECT_EQ(machine.lead(), 30 + 200);
+        machine.disable(offset);
+        machine.enable(creep);
+        machine.plc.run(100ms);
+        EXPECT_NEAR(machine.slave.speed(), 100, 1);
+
+        machine.restart_slave_drive();
+        EXPECT_EQ(creep.ErrorID, error::connection_lost);
+        machine.disable(creep);
+    }
+    machine.plc.stop();
+}
+
+TEST(ShiftsUsedBadly, AdditiveShiftsGoOnAcrossTheWrap)
+{
+    ShiftedGear machine({.slave_axis = {.period = 3600, .speed_limit = 2e9F, .acceleration_limit = 1e11F}});
+    machine.offset.ShiftKind = shift_kind::additive;
+    machine.offset.Velocity = 1.9e9F;
+    machine.offset.Acceleration = 5e10F;
+    machine.couple();
+    machine.enable(machine.offset);
+    for (const float shift : {2e9F, 1e9F, 7.0F})
+        machine.shift_by(machine.offset, shift);
+    EXPECT_EQ(machine.slave.position(), static_cast<int32_t>(3'000'000'007));
+}
+
+} // namespace
