@@ -10,7 +10,7 @@ namespace cut_mode
 inline constexpr uint16_t at_once = 0;
 /// The first cut lies at `StartPosition`, or some intervals later.
 inline constexpr uint16_t at_start_position = 0x100;
-inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted
+inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted, at its old offset
 /// With this added to one of the three, `LengthCorrection` moves the coming cut, not the one after it.
 inline constexpr uint16_t correct_at_once = 0x8000;
 } // namespace cut_mode
@@ -19,11 +19,20 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// cut lies at its position `CutOffset`. When `Signal` falls the knife makes the cut that it is heading for, and parks half a
 /// turn behind it. When `Enable` falls, and before an error shows, it is halted wherever it is.
 ///
-/// Master values are in the units of `Master`, also with a `MasterParID`. An edge of `Update` takes all inputs again but
-/// `CutMode`, and while the knife runs not the three of the start. A new length holds from the next product that the drive
-/// begins. A `LengthCorrection` counts once for each `Update`. It needs a few cycles to reach the drive, so it can miss its
-/// product when it is given at the very end of a cut, with `correct_at_once` just before a cut. If the material runs backwards,
-/// the knife goes back no further than to the begin of its present cut or compensation.
+/// Master values are in the units of `Master`, also with a `MasterParID`; without a `Master`, in those of the slave. They
+/// are not rounded to the nearest drive unit: half a drive unit, in user units, is added after scaling, and the fraction is
+/// cut off. So a `CutOffset` of -10 drive units becomes -9. If the material runs backwards, the knife goes back no further
+/// than to the begin of its present cut or compensation.
+///
+/// An edge of `Update` takes all inputs again but `CutMode`, and while the knife runs not the three of the start. A new
+/// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`. It needs a
+/// few cycles to reach the drive, so it can miss its product when it is given at the very end of a cut. With
+/// `correct_at_once`, one that is given just before a cut can arrive in the material and take the knife back. Inside a cut,
+/// `DataUpdated` waits for the cut's end if the `Update` brings a
+/// correction with `correct_at_once`, or a `CutOffset` while the knife has not begun to go to the one before.
+///
+/// The block has to be called at least once in each cut and once between two cuts. A cut that it does not see is not
+/// counted, and a correction then holds for a further product.
 ///
 /// `InCut` and `OutOfCut` are named after the drive's cam type: `InCut` is TRUE *between* the cuts, `OutOfCut` in the material.
 struct MC_KQ_CrossCutterControl_typ
@@ -44,7 +53,8 @@ struct MC_KQ_CrossCutterControl_typ
     float StartPosition;      ///< in
     float StartInterval;      ///< in; 0 = the product length
     float FirstCutDistance;   ///< in, from the start to the first cut; 0 = half a product
-    uint8_t CamIndex;         ///< in, cam of a cut, 1 to 14; 0 or 253 = a straight line
+    /// in, cam of a cut, 1 to 14; 0 or 253 = a straight line. The two distances stretch it, so its periods are 1
+    uint8_t CamIndex;
     uint16_t MasterParID;     ///< in, 0 = the master's set position
     float MasterMaxVelocity;  ///< in; 0 = the speed that the master has
     uint16_t ErrorID;         ///< out
@@ -93,7 +103,9 @@ struct MC_KQ_CrossCutterControl_typ
         bool Cutting;         ///< `Signal`, as it was taken last
         bool ChangeSignalled; ///< the automat has the signal to park or to go on
         bool SignalledWhileCutting;
+        bool OffsetSignalled; ///< the automat has the signal to go to a new offset, and has not used it yet
         bool UpdateWaits; ///< the inputs of an update are taken, its list is not sent yet
+        uint8_t LastState; ///< of the automat
         uint8_t UpdateLatch;
         uint8_t State;
         uint8_t Request;

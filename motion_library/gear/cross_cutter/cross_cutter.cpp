@@ -48,14 +48,21 @@ bool length_has_arrived(Block& block)
 }
 
 /// The next state has begun, with the values that it had at that moment.
-void count_cut(Block& block, uint8_t next_state)
+void count_cut(Block& block)
+{
+    ++block.CutCount;
+    if (!corrects_at_once(block))
+        block.Internal.Values.Correction = 0;
+}
+
+/// Notes when the knife begins to go to the offset that was programmed.
+void follow_offset(Block& block, uint8_t state)
 {
     auto& kept = block.Internal;
-    ++block.CutCount;
-    if (next_state == cut_with_new_offset)
-        kept.KnifeOffset = kept.ProgrammedOffset;
-    if (!corrects_at_once(block))
-        kept.Values.Correction = 0;
+    if (std::exchange(kept.LastState, state) == state || state != cut_with_new_offset)
+        return;
+    kept.KnifeOffset = kept.ProgrammedOffset;
+    kept.OffsetSignalled = false;
 }
 
 void follow_automat(Block& block)
@@ -65,7 +72,9 @@ void follow_automat(Block& block)
     const bool cuts = automat.runs() && is_cutting(automat.state);
     const bool in_material = cuts && !automat.compensates;
     if (block.OutOfCut && !in_material)
-        count_cut(block, automat.state);
+        count_cut(block);
+    if (automat.runs())
+        follow_offset(block, automat.state);
     block.OutOfCut = in_material;
     block.InCut = cuts && automat.compensates;
     block.StatusReady = automat.status == automat_status::standby && !kept.Cutting;
@@ -95,6 +104,13 @@ void add_start(const Block& block, AutomatList& automat)
         .command(start_mode(block) == cut_mode::restart ? automat_restart : ncSTART);
 }
 
+/// A signal that the automat has already is not given again: it might arrive just when the first has been used.
+bool needs_offset_signal(const Block& block)
+{
+    const auto& kept = block.Internal;
+    return kept.Started && !kept.OffsetSignalled && kept.Values.Offset != kept.KnifeOffset;
+}
+
 void add_update(Block& block, AutomatList& automat)
 {
     const auto& kept = block.Internal;
@@ -104,9 +120,12 @@ void add_update(Block& block, AutomatList& automat)
     automat.begin_change(kept.Started ? automat_lock::until_next_state : automat_lock::none);
     add_program(block, automat, kept.Started);
     automat.end_change();
-    if (kept.Started && corrects_at_once(block) && kept.Values.Correction != 0)
+    if (!kept.Started)
+        return;
+    add_single_ways(block, automat);
+    if (corrects_at_once(block) && kept.Values.Correction != 0)
         automat.set_signals(correction_signal);
-    if (kept.Started && kept.Values.Offset != kept.KnifeOffset)
+    if (needs_offset_signal(block))
         automat.set_signals(offset_signal);
 }
 
@@ -115,6 +134,14 @@ bool update_would_turn_back(const Block& block)
 {
     const auto& kept = block.Internal;
     return kept.UpdateWaits && block.OutOfCut && corrects_at_once(block) && kept.Values.Correction != 0;
+}
+
+/// Returns whether the update must wait because it changes an offset that the drive takes at the end of this cut. Nobody
+/// could tell afterwards which of the two the knife has got.
+bool update_would_race_offset(const Block& block)
+{
+    const auto& kept = block.Internal;
+    return block.OutOfCut && kept.OffsetSignalled && kept.Values.Offset != kept.ProgrammedOffset;
 }
 
 /// A knife that parks stands half a turn before its next cut.
@@ -127,8 +154,7 @@ void add_signal(Block& block, AutomatList& automat)
     }
     if (!kept.Cutting) {
         kept.FirstSlaveDistance = period_of(block) - period_of(block) / 2;
-        automat.begin_change(automat_lock::until_next_state);
-        automat.state(first_cut).set(aut::slave_distance, kept.FirstSlaveDistance).end_change();
+        automat.state(first_cut).set(aut::slave_distance, kept.FirstSlaveDistance);
     }
     automat.set_signals(change_signal);
 }
@@ -161,10 +187,12 @@ struct CrossCutter : CouplingHooks<Block>
             return error::input_parameter_invalid;
         kept.Cutting = block.Signal;
         kept.Started = kept.ChangeSignalled = kept.UpdateWaits = kept.LengthOnItsWay = false;
+        kept.OffsetSignalled = false;
+        kept.LastState = waiting_for_start;
         kept.UpdateLatch = 0;
         kept.LastLatch = 0;
         void_shadow(kept.FirstReference);
-        kept.KnifeOffset = kept.Values.Offset;
+        kept.KnifeOffset = kept.ProgrammedOffset = kept.Values.Offset;
 
         CheckFunctMultiRequest ready = {
             kept.SlaveLatch, kept.SlaveLatch, kept.MasterLatch, kept.MasterLatch, 0, 0, coupling::can_move};
@@ -218,7 +246,8 @@ struct CrossCutter : CouplingHooks<Block>
     static void notice(Block& block)
     {
         edge::note(block.Internal.UpdateLatch, block.Update);
-        block.DataUpdated = block.DataUpdated && block.Update;
+        if (!block.Update || edge::waits(block.Internal.UpdateLatch))
+            block.DataUpdated = false;
         if (block.Internal.Watching && block.Internal.SlaveLatch != nullptr)
             follow_automat(block);
     }
@@ -248,7 +277,7 @@ struct CrossCutter : CouplingHooks<Block>
             if (!kept.Started && kept.Cutting && !kept.UpdateWaits)
                 return Wish::list(start_request);
         }
-        if (!kept.UpdateWaits)
+        if (!kept.UpdateWaits || update_would_race_offset(block))
             return {};
         return {.what = Wish::For::list, .request = update_request, .resets_shifts = !kept.Started};
     }
@@ -271,6 +300,8 @@ struct CrossCutter : CouplingHooks<Block>
             kept.SignalledWhileCutting = !kept.Cutting;
         } else if (request == update_request) {
             kept.UpdateWaits = false;
+            kept.OffsetSignalled |= needs_offset_signal(block);
+            kept.ProgrammedOffset = kept.Values.Offset;
         } else {
             kept.Started = kept.Cutting;
         }
@@ -278,8 +309,6 @@ struct CrossCutter : CouplingHooks<Block>
 
     static Wish taken(Block& block, uint8_t request)
     {
-        if (request == request::program || request == update_request)
-            block.Internal.ProgrammedOffset = block.Internal.Values.Offset;
         block.DataUpdated = block.DataUpdated || request == update_request;
         return {};
     }

@@ -164,6 +164,11 @@ int32_t parking_distance(const Block::Cut& cut)
     return rest > cut.MasterDistance / 2 ? rest : rest + cut.Length;
 }
 
+int32_t way_to_new_offset(const Block& block)
+{
+    return period_of(block) + block.Internal.Values.Offset - block.Internal.KnifeOffset;
+}
+
 } // namespace
 
 bool convert_inputs(Block& block, bool is_update, bool runs)
@@ -240,21 +245,30 @@ void add_program(Block& block, AutomatList& automat, bool runs)
         automat.set(aut::cam, cuts ? cut.Cam : cam_index::point);
         automat.set(aut::master_factor, cut.MasterDistance)
             .set(aut::slave_factor, cuts ? cut.SlaveDistance : 0);
-        const bool written_by_network = state == next_cut || state == cut_with_new_offset;
-        if (!runs || !written_by_network)
+        if (!runs || (state != next_cut && state != cut_with_new_offset && state != corrected_cut))
             automat.set(aut::master_distance, master_way);
-        automat.set(aut::slave_distance, knife_way).events(events);
+        if (!runs || (state != first_cut && state != cut_with_new_offset))
+            automat.set(aut::slave_distance, knife_way);
+        automat.events(events);
     };
     add_state(first_cut, cut.FirstDistance, kept.FirstSlaveDistance, {parks, corrects, cuts_again});
     add_state(next_cut, next_length(block), period, {parks, corrects, takes_offset, cuts_again});
     add_state(parking, parking_distance(cut), period / 2, {goes_on, stays_parked});
     add_state(parked, cut.Length, 0, {goes_on, stays_parked});
-    add_state(cut_with_new_offset, next_length(block), period + cut.Offset - kept.KnifeOffset,
+    add_state(cut_with_new_offset, next_length(block), way_to_new_offset(block),
               {parks, corrects, cuts_again});
-    add_state(corrected_cut, cut.Correction, 0, {parks, takes_offset, cuts_again});
+    add_state(corrected_cut, cut.Correction, 0, {parks, takes_offset, cuts_again, corrects});
 
     automat.list().set_changed(drive_blocks_of(block)(first_reference),
                                cut.FirstDistance + cut.MasterDistance / 2, kept.FirstReference);
+}
+
+void add_single_ways(const Block& block, AutomatList& automat)
+{
+    const auto& kept = block.Internal;
+    automat.state(first_cut).set(aut::slave_distance, kept.FirstSlaveDistance);
+    automat.state(cut_with_new_offset).set(aut::slave_distance, way_to_new_offset(block));
+    automat.state(corrected_cut).set(aut::master_distance, kept.Values.Correction);
 }
 
 } // namespace motion_library::cross_cutter

@@ -62,7 +62,12 @@ bool convert_inputs(Block&, bool is_update, bool runs);
 DriveBlocks drive_blocks_of(const Block&);
 void add_network(const DriveBlocks&, ParameterList&);
 
-/// Enters all that differs from the program which the drive has.
+/// Enters all that differs from the program which the drive has. For a knife that runs it leaves out what the network
+/// writes, and the distances of `add_single_ways`.
 void add_program(Block&, AutomatList&, bool runs);
+
+/// Enters the distances that a running knife goes only once: to its first cut, to a new offset, for a correction. They must
+/// not stand under the automat's lock. A state that begins while a later list holds the lock would get the old ones.
+void add_single_ways(const Block&, AutomatList&);
 
 } // namespace motion_library::cross_cutter

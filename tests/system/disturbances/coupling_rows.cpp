@@ -10,12 +10,6 @@
 namespace disturbances::coupling_rows
 {
 
-template <class Block>
-void change_master_parameter(Block& block, bool changed)
-{
-    block.MasterParID = changed ? parid::vax_position : 0;
-}
-
 /// The simulated drive has no automat of its own.
 void show_second_state(Machine& machine)
 {

@@ -13,6 +13,8 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 
+#include "parameter_ids.h"
+
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -104,6 +106,13 @@ struct Row
     std::function<void(Block&, bool changed)> change_input = {};
     int task_class = 2; ///< in which the block and its rivals are called
 };
+
+/// The `change_input` of a coupling.
+template <class Block>
+void change_master_parameter(Block& block, bool changed)
+{
+    block.MasterParID = changed ? parid::vax_position : 0;
+}
 
 /// A block as the trials see it.
 struct Subject

@@ -69,8 +69,7 @@ void disturb_transition(MasterAxis master)
                      machine.drive->set(parid::automat_actual_state, uint8_t{2});
              },
          .each_call = [](Block& block, int call) { update_when(block.Active, block, call); },
-         .change_input = [](Block& block,
-                            bool changed) { block.MasterParID = changed ? parid::vax_position : 0; }});
+         .change_input = change_master_parameter<Block>});
 }
 
 TEST(Disturbed, MC_KQ_CamTransition) { disturb_transition(MasterAxis::virtual_of_same_drive); }

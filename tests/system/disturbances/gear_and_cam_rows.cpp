@@ -19,12 +19,6 @@ void show_line_in_second_state(Machine& machine)
     machine.drive->set(parid::automat_actual_state_cam_index, uint16_t{0xFFFF});
 }
 
-template <class Block>
-void switch_master_parameter(Block& block, bool changed)
-{
-    block.MasterParID = changed ? parid::vax_position : 0;
-}
-
 constexpr MC_GearInPos_typ at_position = {.RatioNumerator = 1,
                                           .RatioDenominator = 2,
                                           .MasterStartDistance = 100,
@@ -47,7 +41,7 @@ TEST(Disturbed, MC_GearInPos)
                                .fresh_drive = true,
                                .set_up = show_line_in_second_state,
                                .prepare = start_ahead(100),
-                               .change_input = switch_master_parameter<MC_GearInPos_typ>});
+                               .change_input = change_master_parameter<MC_GearInPos_typ>});
 }
 
 TEST(Disturbed, MC_GearInPosWithAParameterOfAnotherDrive)
@@ -72,7 +66,7 @@ void disturb_extended_gear(uint8_t options, MasterAxis master)
                                .fresh_drive = master == MasterAxis::virtual_of_same_drive,
                                .set_up = show_line_in_second_state,
                                .each_call = update,
-                               .change_input = switch_master_parameter<MC_KQ_GearIn_typ>});
+                               .change_input = change_master_parameter<MC_KQ_GearIn_typ>});
 }
 
 TEST(Disturbed, MC_KQ_GearIn) { disturb_extended_gear(0, MasterAxis::on_other_drive); }
@@ -93,7 +87,7 @@ TEST(Disturbed, MC_CamIn)
     disturb<MC_CamIn_typ>({.inputs = line,
                            .fresh_drive = true,
                            .set_up = show_line_in_second_state,
-                           .change_input = switch_master_parameter<MC_CamIn_typ>});
+                           .change_input = change_master_parameter<MC_CamIn_typ>});
 }
 
 TEST(Disturbed, MC_CamInWithAParameterOfAnotherDrive)

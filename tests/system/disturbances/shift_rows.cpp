@@ -61,7 +61,8 @@ TEST(Disturbed, OffsetAndPhase)
          .change_input = change_kind<Offset>});
     disturb_shift<Phase>(
         {.inputs = {.Shift = 10, .Velocity = 1000, .Acceleration = 50'000, .Mode = shift_mode::in_time},
-         .each_call = start_shift<Phase>});
+         .each_call = start_shift<Phase>,
+         .change_input = change_kind<Phase>});
 }
 
 TEST(Disturbed, MC_KQ_OffsetZone)
@@ -76,7 +77,11 @@ TEST(Disturbed, MC_KQ_OffsetZone)
 
 TEST(Disturbed, MC_KQ_OffsetVelocity)
 {
-    disturb_shift<MC_KQ_OffsetVelocity_typ>({.inputs = {.Velocity = 100, .Acceleration = 50'000}});
+    using Creep = MC_KQ_OffsetVelocity_typ;
+    const auto change_source = [](Creep& block, bool changed) {
+        block.VelocityParID = changed ? parid::vax_speed : 0;
+    };
+    disturb_shift<Creep>({.inputs = {.Velocity = 100, .Acceleration = 50'000}, .change_input = change_source});
 }
 
 TEST(Disturbed, MC_Phasing)
@@ -87,12 +92,19 @@ TEST(Disturbed, MC_Phasing)
 
 TEST(Disturbed, MC_KQ_CrossCutterControl)
 {
-    disturb<MC_KQ_CrossCutterControl_typ>({.inputs = {.SyncMasterDistance = 400,
+    using Cutter = MC_KQ_CrossCutterControl_typ;
+    const auto update = [](Cutter& block, int call) { // so that its list is disturbed too
+        block.Update = call != 0 && (block.Update || block.Active);
+        block.ProductLength = block.Update ? 1500 : 2000;
+    };
+    disturb<Cutter>({.inputs = {.SyncMasterDistance = 400,
                                                       .SyncSlaveDistance = 360,
                                                       .ProductLength = 2000,
                                                       .MasterMaxVelocity = 1000,
                                                       .Signal = true},
-                                           .axis = {.attributes = R"(PLCopen_ModPos="3600,1")"}});
+                                           .axis = {.attributes = R"(PLCopen_ModPos="3600,1")"},
+                     .each_call = update,
+                     .change_input = change_master_parameter<Cutter>});
 }
 
 } // namespace disturbances::shift_rows

@@ -1,7 +1,11 @@
 // A knife with a period of 3600 that cuts products of 2000. The middle of a cut is where the knife passes its offset.
 
+#include "cams.h"
 #include "coupled_axes.h"
 #include "cross_cutter.h"
+#include "shifts.h"
+
+#include "parameter_ids.h"
 
 #include <gmock/gmock.h>
 
@@ -15,7 +19,7 @@ class CrossCutter : public CoupledAxes
 {
 protected:
     explicit CrossCutter(MasterOn where = MasterOn::same_drive)
-        : CoupledAxes({.master = where, .slave_axis = {.period = 3600, .acceleration_limit = 1e6F}})
+        : CoupledAxes({.master = where, .slave_axis = {.period = 3600, .acceleration_limit = 1e7F}})
     {}
 
     void SetUp() override
@@ -250,6 +254,133 @@ TEST_F(CrossCutter, ACorrectionThatIsTakenBackAtOnceStillWaitsForTheEndOfTheCut)
     run_to(7000);
     EXPECT_THAT(products(), ElementsAre(1900, 1900, 2000));
     EXPECT_FALSE(slave.has_errors());
+}
+
+TEST_F(CrossCutter, EachOfTwoCorrectionsMovesTheComingCut)
+{
+    cutter.CutMode = cut_mode::correct_at_once;
+    enable();
+    run_at(master, 1000);
+    for (const auto& [material, correction] : {std::pair{1400, 100.0F}, {1800, 30.0F}}) {
+        run_to(material);
+        cutter.LengthCorrection = correction;
+        update();
+    }
+    run_to(5500);
+    EXPECT_THAT(products(), ElementsAre(2130, 2000));
+}
+
+/// The drive goes to a new offset at the end of a cut. A second `Update` comes at every moment around that.
+TEST_F(CrossCutter, ANewOffsetCountsOnceWhateverUpdateFollowsIt)
+{
+    const struct
+    {
+        const char* name;
+        float offset, master_speed;
+    } second_updates[] = {{"without a change", 0, 0}, {"of the offset", 10, 0}, {"of something else", 0, 1}};
+    cutter.ProductLength = 200;
+    cutter.SyncMasterDistance = cutter.SyncSlaveDistance = 60;
+    enable();
+    run_at(master, 1000);
+    for (const auto& second : second_updates) {
+        for (int early = 8; early >= -2; --early) {
+            const int32_t cut = (master.position() / 200 + 1) * 200 + 100;
+            run_to(cut - 100);
+            cutter.CutOffset += 10;
+            update();
+            run_to(cut + 30 - early);
+            cutter.CutOffset += second.offset;
+            cutter.MasterMaxVelocity += second.master_speed;
+            update();
+            run_to(cut + 600);
+            ASSERT_NEAR(slave.position() % 3600, cutter.CutOffset, 1) << second.name << ", " << early;
+        }
+    }
+}
+
+TEST_F(CrossCutter, AnUpdateLeavesTheShiftOfARunningKnifeAlone)
+{
+    MC_KQ_Offset_typ offset{
+        .Axis = slave, .Shift = 50, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    use(offset);
+    enable();
+    offset.Enable = offset.StartShift = true;
+    move_to(master, 1000, 1000);
+    cutter.ProductLength = 1500;
+    update();
+    move_to(master, 2500, 1000);
+    EXPECT_NEAR(slave.position(), 7250, 1);
+    EXPECT_EQ(offset.ActualShift, 50);
+    plc.stop();
+}
+
+/// The cam is x + 2x² - 8x³ + 10x⁴ - 4x⁵. A quarter into the cut it is 9/256 of 360 ahead of the line.
+TEST_F(CrossCutter, CutsAlongACam)
+{
+    cutter.CamIndex = 3;
+    cutter.Enable = true;
+    ASSERT_TRUE(until([&] { return cutter.Error; }, 2s));
+    EXPECT_EQ(cutter.ErrorID, 29230) << "the drive has no such cam";
+    cutter.Enable = false;
+
+    ASSERT_EQ(download_cam(plc, *slave.axis, 3, cam_of(1, 1, {{{0, 1, 2, -8, 10, -4}, 1}})), 0);
+    enable();
+    for (const auto& [material, knife] :
+         {std::pair{800, 3420}, {900, 3523}, {1000, 3600}, {1100, 3677}, {2900, 7123}, {3000, 7200}}) {
+        move_to(master, static_cast<float>(material), 1000);
+        EXPECT_NEAR(slave.position(), knife, 1) << material;
+    }
+
+    cutter.CamIndex = 0;
+    update();
+    move_to(master, 4900, 1000);
+    EXPECT_NEAR(slave.position(), 10'710, 1);
+    EXPECT_EQ(cutter.LatchedPosition, 5000);
+}
+
+TEST(CrossCutterOnAParameter, CutsInTheUnitsOfTheAxisThatStandsForItsMaster)
+{
+    const struct
+    {
+        const char* name;
+        MachineSetup setup;
+        uint16_t parameter;
+        bool names_master;
+    } rows[] = {
+        {"of the knife's drive", {.slave_axis = {.units = 10}}, parid::vax_position},
+        {"of another drive, whose period does not count",
+         {.master = MasterOn::other_drive, .master_axis = {.period = 1300, .units = 10}},
+         parid::position_controller_set_position,
+         true},
+    };
+    for (auto row : rows) {
+        SCOPED_TRACE(row.name);
+        row.setup.slave_axis.period = 3600;
+        row.setup.slave_axis.acceleration_limit = 1e6F;
+        CoupledMachine machine(row.setup);
+        machine.start();
+        MC_KQ_CrossCutterControl_typ cutter{.Master = row.names_master ? machine.master.axis : nullptr,
+                                            .Slave = machine.slave,
+                                            .SyncMasterDistance = 40,
+                                            .SyncSlaveDistance = 360.0F / row.setup.slave_axis.units,
+                                            .ProductLength = 200,
+                                            .CutMode = cut_mode::at_start_position,
+                                            .StartPosition = 50, // too near: the first cut is a product later
+                                            .MasterParID = row.parameter,
+                                            .MasterMaxVelocity = 200,
+                                            .Enable = true,
+                                            .Signal = true};
+        machine.use(cutter);
+        ASSERT_TRUE(machine.until([&] { return cutter.Active; })) << cutter.ErrorID;
+        const auto units = static_cast<float>(row.setup.master_axis.units);
+        for (const auto& [material, knife] : {std::pair{1200, 0}, {2400, 3510}, {3500, 5400}, {4600, 7290}}) {
+            const uint32_t period = row.setup.master_axis.period;
+            machine.move_to(machine.master, (period != 0 ? material % period : material) / units, 2000 / units);
+            EXPECT_NEAR(machine.slave.position(), knife, 1) << material;
+        }
+        EXPECT_EQ(std::pair(cutter.CutCount, cutter.LatchedPosition), std::pair(1U, 4500));
+        machine.plc.stop();
+    }
 }
 
 TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
