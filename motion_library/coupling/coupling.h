@@ -88,6 +88,8 @@ Step stay_coupled(Call<Hooks>& call)
     case taking_over:
         if (!takes_over(Hooks::kind, call.object())) // the other instance has ended it meanwhile
             return begin<Hooks>(call);
+        if (!Hooks::is_ready_for_take_over(call.block))
+            return Step::wait;
         return serve<Hooks>(
             call, {.what = Wish::For::list, .request = request::take_over, .action = ncINIT, .claims = true});
     case asking_master_again: return ask_master<Hooks>(call, master_answer_again);

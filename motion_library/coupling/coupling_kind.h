@@ -198,6 +198,8 @@ struct CouplingHooks
     static Wish taken(Block&, uint8_t) { return {}; }
     /// Returns whether a coupled block serves a new edge of `Execute` now; if not, the edge waits.
     static bool takes_edge(const Block&) { return true; }
+    /// Returns false to keep the list of a take-over back until a later call.
+    static bool is_ready_for_take_over(const Block&) { return true; }
 
     /// Enters an end of the block's own in place of the halt, and tells when that is over although the slave still
     /// counts as moving. Should the drive refuse it, the halt follows.

@@ -103,8 +103,10 @@ struct GearIn : GearHooks<MC_GearIn_typ>
         return {};
     }
 
-    /// One ratio is in force before the next is sent.
+    /// One ratio is in force before the next is sent, also by another instance. The automat would else pass its state
+    /// `in_gear` on the way from the one to the other.
     static bool takes_edge(const Block& block) { return block.InGearLatch; }
+    static bool is_ready_for_take_over(const Block& block) { return actual_state(block) >= in_gear; }
 
     static void show(Block& block, Phase phase)
     {

@@ -55,11 +55,11 @@ struct MC_KQ_CrossCutterControl_typ
     float FirstCutDistance;   ///< in, from the start to the first cut; 0 = half a product
     /// in, cam of a cut, 1 to 14; 0 or 253 = a straight line. The two distances stretch it, so its periods are 1
     uint8_t CamIndex;
-    uint16_t MasterParID;     ///< in, 0 = the master's set position
-    float MasterMaxVelocity;  ///< in; 0 = the speed that the master has
-    uint16_t ErrorID;         ///< out
-    uint32_t CutCount;        ///< out, cuts since `Enable`
-    int32_t LatchedPosition;  ///< out, master position of the coming cut, in drive units
+    uint16_t MasterParID;    ///< in, 0 = the master's set position
+    float MasterMaxVelocity; ///< in; 0 = the speed that the master has
+    uint16_t ErrorID;        ///< out
+    uint32_t CutCount;       ///< out, cuts since `Enable`
+    int32_t LatchedPosition; ///< out, master position of the coming cut, in drive units
 
     /// The inputs in drive units.
     struct Cut
@@ -104,8 +104,8 @@ struct MC_KQ_CrossCutterControl_typ
         bool ChangeSignalled; ///< the automat has the signal to park or to go on
         bool SignalledWhileCutting;
         bool OffsetSignalled; ///< the automat has the signal to go to a new offset, and has not used it yet
-        bool UpdateWaits; ///< the inputs of an update are taken, its list is not sent yet
-        uint8_t LastState; ///< of the automat
+        bool UpdateWaits;     ///< the inputs of an update are taken, its list is not sent yet
+        uint8_t LastState;    ///< of the automat
         uint8_t UpdateLatch;
         uint8_t State;
         uint8_t Request;

@@ -8,10 +8,11 @@
 /// master's speed. The coupling outlives `Execute`: the block stays Busy until `MC_GearOut`, a stop or another movement
 /// aborts it.
 ///
-/// A new edge, also of another instance with the same master, changes the ratio while the slave runs. If that edge is
-/// refused, its error shows without a halt and the gear runs on at the old ratio. Every other error halts the slave first.
-/// An edge is refused while the master runs backwards. With a `MasterParID`, a `MasterMaxVelocity` that is too small
-/// gives factors that the master overruns: the drive then stops the slave with its error 5102.
+/// A new edge, also of another instance with the same master, changes the ratio while the slave runs; it waits until the
+/// slave is in gear at the old one. If that edge is refused, its error shows without a halt and the gear runs on at the old
+/// ratio. Every other error halts the slave first. An edge is refused while the master runs backwards. With a
+/// `MasterParID`, a `MasterMaxVelocity` that is too small gives factors that the master overruns: the drive then stops the
+/// slave with its error 5102.
 struct MC_GearIn_typ
 {
     static constexpr auto exported_name = "MC_GearIn";
@@ -102,6 +103,8 @@ inline constexpr uint8_t same_period = 6; ///< it does not leave the period that
 /// sync position on, else after the slave has been coupled and stopped again. An edge is refused while the master runs
 /// backwards. A new edge of a coupled block waits for `InSync` and is then refused; like every error, that halts the slave
 /// first. With a `MasterParID`, a `MasterMaxVelocity` that is too small ends in the drive's error 5102.
+/// Such a parameter is read once, before the start. It must stay before its start point until the slave is in
+/// SynchronizedMotion: if it passes in between, no error shows and the slave is in gear so much later.
 /// `SlaveSyncPosition` is rounded upwards when it is negative: -2.6 drive units become -2.
 struct MC_GearInPos_typ
 {

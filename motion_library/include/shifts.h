@@ -76,8 +76,8 @@ struct Shift_typ
     uint16_t ErrorID;        ///< out
     float ActualShift;       ///< out
     DRX40AXIS_typ* AxisLatch;
-    int32_t Target; ///< drive units
-    int32_t Step;   ///< `Shift` of the start that waits, in drive units
+    int32_t Target;     ///< drive units
+    int32_t Step;       ///< `Shift` of the start that waits, in drive units
     int32_t NextTarget; ///< the target in the list that is being built
     bool StepRefused;
     uint8_t reserved_57[3];
@@ -218,13 +218,13 @@ struct MC_KQ_OffsetZone_typ
 {
     static constexpr auto exported_name = "MC_KQ_OffsetZone";
 
-    DRX40AXIS_typ* Axis; ///< in, the slave
-    float Shift;         ///< in, taken at the edge of `StartShift`
-    float Velocity;      ///< in, not 0; reached when the master has its maximum speed
-    float Acceleration;  ///< in, above 0
-    float ZoneStart;     ///< in, within the interval
-    float ZoneEnd;       ///< in
-    uint16_t ShiftParID; ///< in, parameter of the drive that the offset follows; 0 = none
+    DRX40AXIS_typ* Axis;     ///< in, the slave
+    float Shift;             ///< in, taken at the edge of `StartShift`
+    float Velocity;          ///< in, not 0; reached when the master has its maximum speed
+    float Acceleration;      ///< in, above 0
+    float ZoneStart;         ///< in, within the interval
+    float ZoneEnd;           ///< in
+    uint16_t ShiftParID;     ///< in, parameter of the drive that the offset follows; 0 = none
     float MasterMaxVelocity; ///< in; 0 = the speed that the master has at the start of the shift
     float MasterInterval;    ///< in; 0 = the master's period
     uint16_t Mode;           ///< in, `shift_mode::by_slave` or `shift_mode::by_coupling_master`
@@ -232,8 +232,8 @@ struct MC_KQ_OffsetZone_typ
     uint16_t ErrorID;        ///< out
     float ActualShift;       ///< out
     DRX40AXIS_typ* AxisLatch;
-    int32_t Target; ///< drive units
-    int32_t Step;   ///< `Shift` of the start that waits, in drive units
+    int32_t Target;     ///< drive units
+    int32_t Step;       ///< `Shift` of the start that waits, in drive units
     int32_t NextTarget; ///< the target in the list that is being built
     uint32_t UnitsFactor;
     /// What the generator has got since `Enable`.

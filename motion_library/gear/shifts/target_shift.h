@@ -138,7 +138,8 @@ struct TargetShift : ShiftHooks<Record>
                                    Request request)
     {
         const ModuloRecord* units = shift_units(block.AxisLatch, Own::shift, by_parameter(block));
-        if (units == nullptr || !all_finite(block.Velocity, block.Acceleration) || !find_target(block, request))
+        if (units == nullptr || !all_finite(block.Velocity, block.Acceleration) ||
+            !find_target(block, request))
             return error::input_parameter_invalid;
         block.UnitsFactor = units->units;
 

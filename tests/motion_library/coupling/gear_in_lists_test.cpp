@@ -179,6 +179,18 @@ TEST_F(GearInLists, ASlaveWhoseHaltIsRefusedIsStopped)
     EXPECT_EQ(object.axisState, state_standstill);
 }
 
+TEST_F(GearInLists, GearOutLeavesNoBlockInCommandAndIsNamedByTheGearThatItAborts)
+{
+    couple();
+    MC_GearOut_typ out{.Slave = &axis, .Execute = true};
+    ASSERT_TRUE(call_until(MC_GearOut, out, [&] { return MC_GearIn(&gear), out.Done; }));
+    EXPECT_EQ(last_list().back(), std::pair(1028, 0));
+    EXPECT_EQ(object.axisState, state_continuous_motion);
+    EXPECT_EQ(object.cmdFbId, 0);
+    EXPECT_TRUE(gear.CommandAborted && !gear.Busy && !gear.InGear && !gear.Error);
+    EXPECT_EQ(std::ranges::count(manager.events, BlockEvent{0xFFBF, 27, 29}), 1);
+}
+
 TEST_F(GearInLists, TenThousandCouplingsUseNothingUp)
 {
     MC_GearOut_typ out{.Slave = &axis};

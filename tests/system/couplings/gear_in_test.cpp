@@ -221,6 +221,19 @@ TEST_F(GearIn, ASecondInstanceChangesTheRatioOnlyWithTheSameMaster)
     plc.end_program(program);
 }
 
+TEST_F(GearIn, ASecondInstanceThatComesDuringTheCatchUpIsInGearAtItsOwnRatio)
+{
+    MC_GearIn_typ second = gear;
+    second.RatioNumerator = 5;
+    use(second);
+    run_at(master, 1000);
+    gear.Execute = true;
+    plc.run(150ms);
+    couple(second);
+    EXPECT_NEAR(slave.speed(), 2500, 1);
+    plc.stop();
+}
+
 TEST_F(GearIn, ARefusedEdgeLeavesTheGearRunningUntilGearOut)
 {
     run_at(master, 1000);

@@ -53,23 +53,22 @@ TEST(Disturbed, MC_KQ_CamInDirectlyToAParameterOfAnotherDrive)
 void disturb_transition(MasterAxis master)
 {
     using Block = MC_KQ_CamTransition_typ;
-    disturb<Block>(
-        {.inputs = {.MasterInterval = 200,
-                    .SlaveInterval = 30,
-                    .MasterFactor = 100,
-                    .CamTableID = cam_table_id::line,
-                    .MaxMasterSpeed = 1000,
-                    .CouplingOptions = coupling_option::transitions,
-                    .EnterCam = true},
-         .master = master,
-         .fresh_drive = master == MasterAxis::virtual_of_same_drive,
-         .set_up =
-             [](Machine& machine) { // in the cam, an update is followed by a signal
-                 if (machine.drive != nullptr)
-                     machine.drive->set(parid::automat_actual_state, uint8_t{2});
-             },
-         .each_call = [](Block& block, int call) { update_when(block.Active, block, call); },
-         .change_input = change_master_parameter<Block>});
+    disturb<Block>({.inputs = {.MasterInterval = 200,
+                               .SlaveInterval = 30,
+                               .MasterFactor = 100,
+                               .CamTableID = cam_table_id::line,
+                               .MaxMasterSpeed = 1000,
+                               .CouplingOptions = coupling_option::transitions,
+                               .EnterCam = true},
+                    .master = master,
+                    .fresh_drive = master == MasterAxis::virtual_of_same_drive,
+                    .set_up =
+                        [](Machine& machine) { // in the cam, an update is followed by a signal
+                            if (machine.drive != nullptr)
+                                machine.drive->set(parid::automat_actual_state, uint8_t{2});
+                        },
+                    .each_call = [](Block& block, int call) { update_when(block.Active, block, call); },
+                    .change_input = change_master_parameter<Block>});
 }
 
 TEST(Disturbed, MC_KQ_CamTransition) { disturb_transition(MasterAxis::virtual_of_same_drive); }

@@ -81,7 +81,8 @@ TEST(Disturbed, MC_KQ_OffsetVelocity)
     const auto change_source = [](Creep& block, bool changed) {
         block.VelocityParID = changed ? parid::vax_speed : 0;
     };
-    disturb_shift<Creep>({.inputs = {.Velocity = 100, .Acceleration = 50'000}, .change_input = change_source});
+    disturb_shift<Creep>(
+        {.inputs = {.Velocity = 100, .Acceleration = 50'000}, .change_input = change_source});
 }
 
 TEST(Disturbed, MC_Phasing)
@@ -98,11 +99,11 @@ TEST(Disturbed, MC_KQ_CrossCutterControl)
         block.ProductLength = block.Update ? 1500 : 2000;
     };
     disturb<Cutter>({.inputs = {.SyncMasterDistance = 400,
-                                                      .SyncSlaveDistance = 360,
-                                                      .ProductLength = 2000,
-                                                      .MasterMaxVelocity = 1000,
-                                                      .Signal = true},
-                                           .axis = {.attributes = R"(PLCopen_ModPos="3600,1")"},
+                                .SyncSlaveDistance = 360,
+                                .ProductLength = 2000,
+                                .MasterMaxVelocity = 1000,
+                                .Signal = true},
+                     .axis = {.attributes = R"(PLCopen_ModPos="3600,1")"},
                      .each_call = update,
                      .change_input = change_master_parameter<Cutter>});
 }

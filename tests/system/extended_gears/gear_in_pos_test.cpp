@@ -205,6 +205,32 @@ TEST(GearInPos, BothAxesMayWrapOnTheirWayToTheSyncPositions)
     EXPECT_TRUE(machine.gear.InSync);
 }
 
+/// Master and slave pass 2^31 in both directions.
+TEST(GearInPos, ItNeverDrifts)
+{
+    SyncMachine machine({.master_axis = {.period = 3600, .speed_limit = 2e8F, .acceleration_limit = 1e10F},
+                         .slave_axis = {.period = 1000, .speed_limit = 2e9F, .acceleration_limit = 1e11F}});
+    machine.gear.RatioNumerator = -11;
+    machine.gear.RatioDenominator = 7;
+    machine.gear.SyncMode = sync_mode::negative;
+    machine.arm();
+    machine.move_to(machine.master, 1600, 2000);
+    int64_t beyond_sync = 100;
+    int32_t last = 1600;
+    machine.plc.program(1, [&] {
+        beyond_sync += machine.master.position() - std::exchange(last, machine.master.position());
+    });
+    for (const float speed : {1.9e8F, -1.7e8F}) {
+        machine.run_at(machine.master, speed);
+        ASSERT_TRUE(machine.until(
+            [&] { return speed > 0 ? beyond_sync > 2'200'000'000 : beyond_sync < 2'000'000'000; }));
+        machine.stop(machine.master);
+        machine.move_to(machine.master, 1000, 1e5F); // a stop ends between two units
+        EXPECT_LE(std::abs(machine.slave.position() - static_cast<int32_t>(-375 + beyond_sync * -11 / 7)), 1);
+    }
+    EXPECT_TRUE(machine.gear.InSync);
+}
+
 TEST(GearInPos, ItStartsOnlyFromStandstillAndHaltsItsSlaveAtANewEdge)
 {
     SyncMachine machine;

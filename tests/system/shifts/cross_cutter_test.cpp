@@ -375,7 +375,8 @@ TEST(CrossCutterOnAParameter, CutsInTheUnitsOfTheAxisThatStandsForItsMaster)
         const auto units = static_cast<float>(row.setup.master_axis.units);
         for (const auto& [material, knife] : {std::pair{1200, 0}, {2400, 3510}, {3500, 5400}, {4600, 7290}}) {
             const uint32_t period = row.setup.master_axis.period;
-            machine.move_to(machine.master, (period != 0 ? material % period : material) / units, 2000 / units);
+            machine.move_to(machine.master, (period != 0 ? material % period : material) / units,
+                            2000 / units);
             EXPECT_NEAR(machine.slave.position(), knife, 1) << material;
         }
         EXPECT_EQ(std::pair(cutter.CutCount, cutter.LatchedPosition), std::pair(1U, 4500));
