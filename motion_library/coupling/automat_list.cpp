@@ -154,7 +154,7 @@ AutomatList& AutomatList::set_function_mode(uint32_t bits)
 
 AutomatList& AutomatList::reset_common()
 {
-    object_.autParFbId = 0;
+    object_.autParFbId = unfinished_writer;
     reload_common_shadow(object_.automat, *object_.autParDefaults);
     drive_state_ = 0; // the reset chooses these
     drive_event_ = 0;
@@ -163,7 +163,7 @@ AutomatList& AutomatList::reset_common()
 
 AutomatList& AutomatList::reset_state(uint8_t index)
 {
-    object_.autParFbId = 0;
+    object_.autParFbId = unfinished_writer;
     if (index < automat_states)
         reload_state_shadow(object_.automat.state[index], object_.autParDefaults->state[index], slave_);
     return enter(Slot::automat_reset, index);

@@ -76,6 +76,9 @@ inline constexpr OfEvent<uint8_t>  next_state = {Slot::automat_next_state,      
 // clang-format on
 } // namespace aut
 
+/// `McObj::autParFbId` of an automat that may hold half a program. No block has this id; 0 is a drive that has just started.
+inline constexpr uint16_t unfinished_writer = 0xFFFF;
+
 /// The command that lets a halted automat go on where it was; the others are `ncSTART` and `ncSTOP`.
 inline constexpr uint16_t automat_restart = 273;
 
@@ -177,8 +180,8 @@ public:
     AutomatList& reset_signals(uint8_t signals);
     AutomatList& command(uint16_t command);
 
-    /// A reset changes the shadow at once. The automat is nobody's from then on, until a writer whose list the drive
-    /// has taken enters its id into `autParFbId`: should the list fail, the next writer resets again.
+    /// A reset changes the shadow at once. `autParFbId` is `unfinished_writer` from then on, until a writer whose list the
+    /// drive has taken enters its id: should the list fail, nobody starts the automat, and the next writer resets again.
     AutomatList& reset_common();
     AutomatList& reset_state(uint8_t index);
     /// The common part and the states 0 to `states` - 1.

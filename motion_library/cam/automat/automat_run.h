@@ -47,7 +47,7 @@ inline bool may_start(const McObj& slave)
     return std::ranges::find(states, slave.axisState) != std::end(states);
 }
 
-/// Returns false when a gear, a cam block or a reset has written the automat last.
+/// Returns false when a gear, a cam block or a reset has written the automat last, or has begun to.
 inline bool has_user_data(const McObj& slave)
 {
     constexpr uint16_t writers[] = {0,

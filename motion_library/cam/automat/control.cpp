@@ -186,6 +186,7 @@ Step send_next_state(Call& call, Block& block)
         ++block.NextState;
     if (block.NextState < automat_states)
         return send_part(call, block);
+    call.release_list();
     block.DataInitialized = true;
     call.report(MC_TRC_FB_DONE);
     return call.go(watching, Step::wait);
@@ -305,7 +306,7 @@ Step step(Call& call, Block& block)
     case watching: return watch(call, block);
     case sending_common_part: return send_part(call, block);
     case sending_state: return send_next_state(call, block);
-    case data_answer: return call.after_list(sending_state, error::input_parameter_invalid);
+    case data_answer: return after_data(call, sending_state);
     case command_answer:
     case start_answer: return take_command_answer(call);
     case halting:

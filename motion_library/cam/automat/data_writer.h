@@ -96,15 +96,19 @@ Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state
     return step;
 }
 
-/// The state that waits for a writer's last list. An automat that it has reset is the block's only now.
+/// The state that waits for a list of automat data. The block keeps the list lock, so that nobody writes or starts the automat
+/// before its next list. An automat that it has reset is the block's only now.
 template <class Block>
-Step take_last_answer(BlockCall<Block>& call)
+Step after_data(BlockCall<Block>& call, uint8_t next_state)
 {
-    const Step step = call.after_list(done_state, error::input_parameter_invalid);
-    if (call.kept.State != done_state)
-        return step;
+    switch (list_answer(&call.axis())) {
+    case ListAnswer::pending: return Step::wait;
+    case ListAnswer::refused: return call.aborted();
+    case ListAnswer::error: return call.fail(error::input_parameter_invalid);
+    default: break;
+    }
     call.object().autParFbId = call.fb_id();
-    return call.done();
+    return next_state == done_state ? call.done() : call.go(next_state);
 }
 
 } // namespace motion_library::automat

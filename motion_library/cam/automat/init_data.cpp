@@ -18,9 +18,7 @@ using Call = BlockCall<Block>;
 
 enum : uint8_t
 {
-    resetting = 10,
-    reset_answer,
-    sending,
+    sending = 10,
     part_answer,
     last_answer,
     unlocking,
@@ -91,30 +89,7 @@ Step take_inputs(Call& call, Block& block)
     if (const uint16_t error = take_common_part(common, block.SlaveLatch, block.MasterLatch))
         return call.fail(error);
     store({.common_part = with_common, .state = selection.first_state(), .event = -1}, block);
-    return call.go(with_common ? channel_setup::sender : uint8_t{resetting});
-}
-
-Step reset_foreign_data(Call& call)
-{
-    if (!call.axis_initialised())
-        return Step::wait;
-    ParameterList list = call.list();
-    if (!list)
-        return Step::wait;
-    if (!may_be_written(call.object()))
-        return call.fail(error::init_axis_coupling_active);
-    if (has_own_data(call.object()))
-        return call.go(sending);
-    AutomatList(list, call.axis()).reset(automat_states);
-    return call.send(list, ListKind::setup, reset_answer);
-}
-
-Step take_reset_answer(Call& call)
-{
-    const Step step = call.after_list(sending, error::input_parameter_invalid);
-    if (call.block.State == sending)
-        call.object().autParFbId = call.fb_id();
-    return step;
+    return call.go(with_common ? channel_setup::sender : uint8_t{sending});
 }
 
 void add_common_part(const Block& block, const MasterLink& master, AutomatList& automat, DataWriter& writer)
@@ -197,11 +172,18 @@ bool add_states(const Block& block, Progress& at, AutomatList& automat, DataWrit
 
 Step send_next_list(Call& call, Block& block)
 {
+    if (!call.axis_initialised())
+        return Step::wait;
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
     if (!may_be_written(call.object()))
         return call.fail(error::init_axis_coupling_active);
+    if (!has_own_data(call.object())) {
+        AutomatList(list, call.axis()).reset(automat_states);
+        return call.send(list, ListKind::setup, part_answer);
+    }
+
     const Selection selection = selection_of(block);
     const CamAutCommon_typ& common = block.Data.Common;
     const MasterLink master = {block.MasterLatch, block.SlaveLatch, common.MasterParID, block.ReceiveChannel};
@@ -249,14 +231,12 @@ Step step(Call& call, Block& block)
 {
     switch (block.State) {
     case idle_state: return take_inputs(call, block);
-    case resetting: return reset_foreign_data(call);
-    case reset_answer: return take_reset_answer(call);
     case sending: return send_next_list(call, block);
-    case part_answer: return call.after_list(sending, error::input_parameter_invalid);
-    case last_answer: return take_last_answer(call);
+    case part_answer: return after_data(call, sending);
+    case last_answer: return after_data(call, done_state);
     case unlocking: return unlock_drive(call);
     case unlock_answer: return call.take_answer() == ListAnswer::pending ? Step::wait : call.halted();
-    default: return link_master(call, block.Data.Common.MasterParID, resetting);
+    default: return link_master(call, block.Data.Common.MasterParID, sending);
     }
 }
 

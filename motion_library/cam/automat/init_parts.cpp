@@ -194,7 +194,7 @@ Step step(BlockCall<Block>& call, Block& block)
         AutomatList automat(list, call.axis(), Entering::everything);
         return send(call, block, automat);
     }
-    case waiting: return take_last_answer(call);
+    case waiting: return after_data(call, done_state);
     default:
         if constexpr (requires { block.SendChannel; })
             return link_master(call, block.MasterParIDLatch, sending);

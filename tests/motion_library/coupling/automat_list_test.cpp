@@ -102,7 +102,7 @@ TEST_F(AutomatLists, AResetThatIsNeverSentLeavesTheAutomatToNobody)
     uint8_t key = 0;
     ParameterList list(&axis, key);
     AutomatList(list, axis).reset(3);
-    EXPECT_EQ(object.autParFbId, 0);
+    EXPECT_EQ(object.autParFbId, unfinished_writer);
 }
 
 TEST_F(AutomatLists, AShiftIsResetUnlessItsBlockKeepsIt)

@@ -163,7 +163,7 @@ TEST_F(GearInLists, ARefusedStartAtRestReleasesTheSlave)
     call(MC_GearIn, gear);
     EXPECT_EQ(gear.ErrorID, error::synchronized_movement_not_possible);
     EXPECT_EQ(last_list().back().first, 502) << "no halt";
-    EXPECT_EQ(object.autParFbId, 0);
+    EXPECT_EQ(object.autParFbId, unfinished_writer);
     EXPECT_EQ(object.axisState, state_standstill);
 }
 

@@ -4,6 +4,7 @@
 #include "coupled_axes.h"
 
 #include "automat_control.h"
+#include "cam_in_out.h"
 #include "gears.h"
 
 #include "error_numbers.h"
@@ -60,6 +61,9 @@ protected:
         pulse(command.Start);
         ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
     }
+
+    template <class Block>
+    void expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written);
 
     CamAutData_typ data = two_gears(master);
     MC_KQ_AutCommand_typ command = {.Slave = slave};
@@ -412,4 +416,76 @@ TEST_F(OwnAutomatOfRotaryMaster, ALateStartWaitsForTheStartPositionOfThePresentP
     EXPECT_EQ(slave.position(), 0);
     move_to(master, 600);
     EXPECT_EQ(slave.position(), 1000);
+}
+
+TEST_F(OwnAutomat, WhatAFailedCouplingHasLeftOfItsProgramIsNotStarted)
+{
+    ASSERT_EQ(write_data(), 0);
+    MC_CamIn_typ cam = {.Master = master,
+                        .Slave = slave,
+                        .MasterScaling = 1,
+                        .SlaveScaling = 1,
+                        .StartMode = cam_in_start::within_cam,
+                        .CamTableID = 9, // not in the drive
+                        .Execute = true};
+    MC_KQ_AutControl_typ control = {.Slave = slave, .Start = true};
+    use(cam);
+    use(control);
+    ASSERT_TRUE(until([&] { return cam.Error; }));
+
+    enable_command();
+    pulse(command.Start);
+    plc.cycles(30);
+    EXPECT_EQ(command.ErrorID, error::automat_data_not_initialized);
+    control.Enable = true;
+    plc.cycles(100);
+    EXPECT_EQ(control.ErrorID, error::automat_data_not_initialized);
+    EXPECT_EQ(state_of(slave), plcopen_state::standstill);
+
+    ASSERT_EQ(write_data(), 0);
+    raise(command.Enable);
+    pulse(command.Start);
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 3000);
+}
+
+/// The writer finds the manager busy in most of its calls, so it can't send a list as soon as the last one is done.
+template <class Block>
+void OwnAutomat::expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written)
+{
+    for (int state = 3; state < 15; ++state)
+        data.State[state] = data.State[1];
+    int calls = 0;
+    plc.program(1, [&] {
+        auto& busy = slave.axis->head.nc_object->busy;
+        const auto was_busy = std::exchange(busy, ++calls % 11 != 0);
+        plc.call(writer);
+        busy = was_busy;
+    });
+    enable_command();
+    plc.cycles(200);
+    trigger = true;
+    plc.cycles(15);
+    pulse(command.Start);
+    ASSERT_TRUE(until([&] { return command.AutStatus3 || command.Error; }));
+    EXPECT_TRUE(written) << "error " << writer.ErrorID;
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 3000) << "error " << command.ErrorID;
+}
+
+TEST_F(OwnAutomat, NothingComesBetweenTheListsOfOneRecord)
+{
+    MC_KQ_InitAutData_typ init = {.Slave = slave,
+                                  .StateSelect = automat_select::all,
+                                  .EventSelect = automat_select::all,
+                                  .Force = 1,
+                                  .AutData = &data};
+    expect_start_after_all_lists(init, init.Execute, init.Done);
+}
+
+TEST_F(OwnAutomat, NothingComesBetweenTheListsOfControl)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
+    expect_start_after_all_lists(control, control.InitAutData, control.DataInitialized);
 }
