@@ -133,13 +133,13 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     return std::nullopt;
 }
 
-/// Returns nothing while the block still commands the axis, else the result that ends its set-up.
+/// Returns nothing while the block has the claim, or an earlier command to look after; else the result that ends its set-up.
 std::optional<SetupResult> check_command(CyclicReadRequest& request, uint16_t fb_id)
 {
     const McObj& object = object_of(request.axis);
     if (object.axisState == state_error_stop)
         return fail(request, error::drive_error);
-    if (!is_claimed(object, fb_id, request.token))
+    if (!is_claimed(object, fb_id, request.token) && !is_commanded(object, fb_id, request.token))
         return SetupResult::aborted;
     return std::nullopt;
 }

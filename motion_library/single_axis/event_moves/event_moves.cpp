@@ -210,7 +210,8 @@ Step arm(BlockCall<Block>& call, Block& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
-    if (!call.claimed() || is_stopped(object))
+    // A block that has claimed the axis since may yet fail to start, and would leave the earlier event to nobody.
+    if (!call.owns_axis() || is_stopped(object))
         return call.aborted();
 
     EventStart start = {.event = block.EventInputLatch,
@@ -246,9 +247,38 @@ void note_command(McObj& object, const Block& block)
 }
 
 template <class Block>
+Step begin_watching(BlockCall<Block>& call, Block& block)
+{
+    note_command(call.object(), block);
+    block.CyclicMark = cyclic_mark(block.AxisLatch);
+    block.StatusIsNew = block.MovementSeen = false;
+    return call.go(watching);
+}
+
+/// The block has replaced its own event, and keeps the axis until the one that has claimed it meanwhile starts.
+template <class Block>
+Step take_answer_without_claim(BlockCall<Block>& call, Block& block)
+{
+    const AxisLock lock(block.AxisLatch);
+    if (!lock)
+        return Step::wait;
+    if (call.take_answer() != ListAnswer::done)
+        return call.fail(error::input_parameter_invalid);
+    if (!call.commands() || is_stopped(call.object()))
+        return call.aborted();
+    call.object().axisState = axis_state_of(block);
+    return begin_watching(call, block);
+}
+
+template <class Block>
 Step wait_for_list(BlockCall<Block>& call, Block& block)
 {
-    if (list_answer(block.AxisLatch) == ListAnswer::error && event_move_commands(call.object())) {
+    const ListAnswer answer = list_answer(block.AxisLatch);
+    if (answer == ListAnswer::pending)
+        return Step::wait;
+    if (call.commands() && !call.claimed())
+        return take_answer_without_claim(call, block);
+    if (answer == ListAnswer::error && event_move_commands(call.object())) {
         // The list has disarmed the earlier event, whose block would take that for a start.
         const AxisLock lock(block.AxisLatch);
         if (!lock)
@@ -262,12 +292,8 @@ Step wait_for_list(BlockCall<Block>& call, Block& block)
     case StartAnswer::list_error: return call.fail(error::input_parameter_invalid);
     case StartAnswer::taken_over: return call.aborted();
     case StartAnswer::error_stop: return call.fail(error::discrete_movement_not_possible);
-    case StartAnswer::confirmed: break;
+    default: return begin_watching(call, block);
     }
-    note_command(call.object(), block);
-    block.CyclicMark = cyclic_mark(block.AxisLatch);
-    block.StatusIsNew = block.MovementSeen = false;
-    return call.go(watching);
 }
 
 // ---- Watching

@@ -2,6 +2,7 @@
 
 #include "triggered_axes.h"
 
+#include "cam_in_out.h"
 #include "event_moves.h"
 #include "parameter_ids.h"
 
@@ -213,6 +214,67 @@ TEST(EventMoves, NoEventStaysArmedBehindItsBlock)
         EXPECT_EQ(machine.axis.position(), 0);
     }
     EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+}
+
+/// The manager is busy when the new edge comes, and the coupling claims the axis before the next call.
+TEST(EventMoves, ANewEdgeIsServedUnlessTheBlockThatComesBetweenDoesStart)
+{
+    constexpr uint8_t cam_not_loaded = 9;
+    for (const uint8_t cam_table : {cam_not_loaded, cam_in_table::line_periodic}) {
+        SCOPED_TRACE(int{cam_table});
+        Armed machine;
+        machine.write(parid::function_block_create, drive_variable::whole);
+        machine.write(drive_variable::real, 900.0F);
+        MC_CamIn_typ cam{.Master = machine.master,
+                         .Slave = machine.axis,
+                         .MasterScaling = 1000,
+                         .SlaveScaling = 1000,
+                         .StartMode = cam_in_start::within_cam,
+                         .CamTableID = cam_table};
+        MC_KQ_EventMoveVelocity_typ block{
+            .EventInput = rising, .Direction = move_direction::negative, .Mode = event_move_mode::once};
+        machine.use(cam);
+        machine.add(block);
+        machine.arm(block);
+        block.Execute = false;
+        machine.plc.cycles(1);
+
+        block.VelocityParID = drive_variable::real;
+        block.Direction = move_direction::positive;
+        machine.plc.in_cycle(1, [&] {
+            auto& busy = machine.axis.axis->head.nc_object->busy;
+            const auto was_busy = std::exchange(busy, 1);
+            block.Execute = true;
+            machine.plc.call(block);
+            busy = was_busy;
+            cam.Execute = true;
+            machine.plc.call(cam);
+        });
+        ASSERT_TRUE(machine.until([&] { return cam.InSync || cam.Error; }));
+        machine.plc.cycles(50);
+        machine.pulse_trigger();
+        const bool coupled = cam_table != cam_not_loaded;
+        EXPECT_EQ(cam.InSync, coupled);
+        EXPECT_EQ(block.CommandAborted, coupled);
+        EXPECT_EQ(block.InVelocity, !coupled);
+        EXPECT_NEAR(machine.axis.speed(), coupled ? 0 : 900, 0.5);
+    }
+}
+
+TEST(EventMoves, AStopAtAnyMomentOfTheArmingLeavesNoEvent)
+{
+    Armed machine;
+    MC_KQ_EventMoveAdditive_typ block{.EventInput = rising, .Mode = event_move_mode::always};
+    machine.add(block);
+    for (int delay = 0; delay < 25; ++delay) {
+        block.Distance = block.Velocity = static_cast<float>(100 + delay);
+        machine.raise(block.Execute);
+        machine.plc.cycles(delay);
+        machine.stop(machine.axis);
+        machine.pulse_trigger();
+        ASSERT_TRUE(block.CommandAborted) << delay;
+        ASSERT_EQ(machine.axis.position(), 0) << delay;
+    }
 }
 
 TEST(EventMoves, StartThatTheDriveRefusesIsAnError)
