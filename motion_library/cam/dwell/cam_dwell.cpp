@@ -15,7 +15,7 @@ namespace
 {
 
 constexpr auto slave_moves = dfx::mux::output_value_i4;
-constexpr ExitEvents exit_events = {.first = 0};
+constexpr ExitEvents exit_events = {.first = 0, .runs_backwards = true};
 
 constexpr auto cam_events = exit_events.wires(slave_moves);
 constexpr auto cam_writers = exit_writers(not_waiting);

@@ -47,6 +47,9 @@ constexpr auto exit_writers(BlockParameter unserved)
 struct ExitEvents
 {
     uint8_t first;
+    /// The automat forgets an event when the master runs back into the pass before. So the event for the end of the cam
+    /// negates its own result: it rises in every second cycle for as long as the request waits.
+    bool runs_backwards = false;
 
     constexpr BlockParameter leave_at_cam_end() const { return dfx::logic::result_value[first]; }
     constexpr BlockParameter leave_now() const { return dfx::logic::result_value[first + 1]; }
@@ -59,7 +62,7 @@ struct ExitEvents
         using namespace dfx::logic;
         return {{{parid_input1[first], end_request},
                  {parid_input2[first], end_request_by_parameter},
-                 {parid_input3[first], past_exit},
+                 {parid_input3[first], runs_backwards ? leave_at_cam_end() : past_exit},
                  {parid_input4[first], may_leave},
                  {mode[first], first_or_second_not_third_and_fourth},
                  {parid_input1[first + 1], past_exit},

@@ -273,6 +273,18 @@ TEST_F(Dwell, AnEndRequestEndsOneCouplingOnly)
     EXPECT_TRUE(cam.InDwell);
 }
 
+TEST_F(Dwell, AnEndRequestOutlastsAMasterThatRunsBackIntoThePassBefore)
+{
+    cam.DwellMasterDistance = 0;
+    cam.LeadOutMasterPosition = 1000; // no pass reaches it
+    enable(cam);
+    command(cam.StartCoupling);
+    slave_at(1900);
+    command(cam.EndCoupling);
+    EXPECT_NEAR(slave_at(1700), 750, 1);
+    EXPECT_NEAR(slave_at(3000), 850 + 40, 1);
+}
+
 TEST_F(Dwell, AnEndRequestBeforeTheStartGivesOnePass)
 {
     cam.StartCoupling = cam.EndCoupling = true;
