@@ -30,7 +30,7 @@ inline constexpr uint8_t line_periodic = 255;
 ///
 /// A new edge, also of another instance with the same master, changes cam and scalings at the end of the running period;
 /// it takes no offsets. If that edge is refused, its error shows without a halt and the cam runs on. Every other error
-/// halts the slave first. A periodic cam that comes too late to follow a single period gives error 29207.
+/// halts the slave first. A cam that comes too late to follow a single period gives error 29207.
 struct MC_CamIn_typ
 {
     static constexpr auto exported_name = "MC_CamIn";
@@ -58,17 +58,17 @@ struct MC_CamIn_typ
     uint8_t StartModeLatch;
     uint16_t MasterParIDLatch;
     uint16_t ErrorNumber;
-    int32_t PeriodStart; ///< master position at which the running period of the cam began
+    uint32_t PeriodNumber; ///< the automat's count of transitions during the period that was seen last
     int32_t MasterValue; ///< value of `MasterParID` at the start
-    uint8_t reserved_76[4];
+    uint32_t FirstPeriodNumber; ///< that count during the earliest period in which the block's cam can run
     uint16_t StateOffset; ///< this and the other two offsets: places in the cyclic values
     uint8_t Request;
     uint8_t ReceiveLockKey;
     uint16_t CamIndexOffset;
     uint8_t CyclicMark;
     uint8_t MasterSendLockKey;
-    uint16_t PeriodStartOffset;
-    uint8_t ProgressMark; ///< the cycle in which `Progress` has changed
+    uint16_t TransitionsOffset;
+    uint8_t ProgressMark; ///< the cycle in which the slave was first seen at rest
     uint8_t MasterListLockKey;
     uint8_t SendChannel;
     uint8_t ReceiveChannel;

@@ -1,6 +1,7 @@
 // MC_CamIn. Its automat waits in state 0 and repeats a cam in state 1; signal 3 ends it there after one period. A cam that
 // takes over for one period runs in state 2, which signal 1 leads to, and signal 2 leads back to state 1. State 3 is the
-// period that lies before a single one, for a master that moves backwards.
+// period that lies before a single one, for a master that moves backwards. Every transition but the one out of state 0 ends a
+// period, so the drive's count of them tells of periods that have ended before or between the block's looks.
 
 #include "cam_in_out.h"
 
@@ -11,6 +12,7 @@
 #include "single_axis/moves/movement_entries.h"
 
 #include "function_block_ids.h"
+#include "parameter_ids.h"
 
 #include <utility>
 
@@ -38,9 +40,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     /// What the block has seen of the automat. Its cyclic values need not be of one cycle, so they get time to agree.
     enum Progress : uint8_t
     {
-        before_cam,
-        entering_cam,
-        in_cam,
+        nothing_seen,
+        counting,
         ending
     };
 
@@ -120,13 +121,19 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         return true;
     }
 
+    static uint16_t transition_count(const Block& block)
+    {
+        return is_real(*block.SlaveLatch) ? parid::automat_transition_count : parid::vax_automat_transition_count;
+    }
+
     static void reads(Block& block, CyclicReadRequest& request)
     {
         const DRX40AXIS_typ* slave = block.SlaveLatch;
         request.entry[0] = automat_read<uint8_t>(slave, Slot::automat_actual_state, block.StateOffset);
         request.entry[1] =
             automat_read<uint16_t>(slave, Slot::automat_actual_cam_index, block.CamIndexOffset);
-        request.entry[2] = automat_read<int32_t>(slave, Slot::automat_cam_offset, block.PeriodStartOffset);
+        request.entry[2] = {
+.parId = transition_count(block), .size = sizeof(uint32_t), .valueOffset = &block.TransitionsOffset};
     }
 
     /// Belongs in front of the first start, be it that of the approach or of the automat.
@@ -204,6 +211,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
                 {repeat, once_more, {state_end, at_state_end, last_period}, {before_state, at_once, end}});
     }
 
+    static uint32_t first_period_number(uint8_t start_state) { return start_state == waiting ? 1 : 0; }
+
     static uint16_t program(Block& block, AutomatList& automat)
     {
         const MasterLink link = master_of(block);
@@ -220,6 +229,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         end_torque_control(block, automat.list());
         automat.command(ncSTART);
         forget_progress(block);
+        block.FirstPeriodNumber = block.PeriodNumber = first_period_number(within_cam ? repeating : waiting);
         return 0;
     }
 
@@ -235,21 +245,21 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         return actual_state(block) >= repeating && actual_state(block) <= period_before;
     }
 
-    static int32_t period_start(const Block& block)
+    static uint32_t transitions(const Block& block)
     {
-        return automat_value<int32_t>(block.SlaveLatch, Slot::automat_cam_offset, block.PeriodStartOffset);
+        return cyclic_value<uint32_t>(block.SlaveLatch, transition_count(block), block.TransitionsOffset)
+            .value_or(block.PeriodNumber);
+    }
+
+    static bool has_ended(const Block& block, uint32_t period_number)
+    {
+        return static_cast<int32_t>(transitions(block) - period_number) > 0; // wraps
     }
 
     static void forget_progress(Block& block)
     {
-        block.Progress = before_cam;
+        block.Progress = nothing_seen;
         unlockCamInSync(block.SyncLock);
-    }
-
-    static void set_progress(Block& block, Progress progress)
-    {
-        block.Progress = progress;
-        block.ProgressMark = cyclic_mark(block.SlaveLatch);
     }
 
     /// The only change is that of the cam, by a new edge.
@@ -261,38 +271,36 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
             add_cam(block, automat, last_period);
             add_cam(block, automat, period_before);
         }
-        if (runs_cam(block)) {
-            if (block.Progress != in_cam)
-                block.PeriodStart = period_start(block);
-            block.Progress = in_cam;
-            // The cam's index would not tell new scalings from the old ones.
-            if (automat.list().count() != 0)
-                lockCamInSync(block.SyncLock);
-        }
+        const uint32_t count = transitions(block);
+        const uint32_t running =
+            count != 0 ? count : first_period_number(object_of(block.SlaveLatch).automat.startState);
+        block.FirstPeriodNumber = running + 1;
+        if (block.Progress == nothing_seen)
+            block.PeriodNumber = running;
+        // The cam's index would not tell new scalings from the old ones.
+        if (runs_cam(block) && automat.list().count() != 0)
+            lockCamInSync(block.SyncLock);
         const uint8_t signal = block.Periodic ? automat_signal::signal_2 : automat_signal::signal_1;
         automat.set_signals(signal).reset_signals(automat_signal::all & ~signal);
         return 0;
     }
 
-    /// The start of the period changes also when the automat leaves its waiting state: that ends no period.
     static void follow_periods(Block& block)
     {
-        if (block.Progress == before_cam && runs_cam(block))
-            set_progress(block, entering_cam);
-        if (block.Progress >= in_cam && period_start(block) != block.PeriodStart) {
-            block.EndOfProfile = true;
-            unlockCamInSync(block.SyncLock);
-        }
-        block.PeriodStart = period_start(block);
-        if (block.Progress == entering_cam && every_record_served(block.SlaveLatch, block.ProgressMark))
-            block.Progress = in_cam;
+        if (block.Progress == nothing_seen)
+            block.Progress = counting;
+        if (!has_ended(block, block.PeriodNumber))
+            return;
+        block.PeriodNumber = transitions(block);
+        block.EndOfProfile = true;
+        unlockCamInSync(block.SyncLock);
     }
 
     /// A short cam may be over before any of its states has been read.
     static bool has_reached_cam(const Block& block)
     {
         if (!runs_cam(block))
-            return !block.Periodic && actual_state(block) == automat_state::end;
+            return !block.Periodic && has_ended(block, block.FirstPeriodNumber);
         return automat_value<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index,
                                        block.CamIndexOffset) == block.CamIndex;
     }
@@ -306,7 +314,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         if (coupling::moves(*block.SlaveLatch))
             return {};
         if (block.Progress != ending) {
-            set_progress(block, ending);
+            block.Progress = ending;
+            block.ProgressMark = cyclic_mark(block.SlaveLatch);
             return {};
         }
         const bool all_shown = !block.EndOfProfile && block.InSyncShown == block.InSyncLatch;

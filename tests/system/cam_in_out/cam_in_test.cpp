@@ -338,4 +338,52 @@ TEST(CamIn, AChangeMayComeAtTheVeryEndOfTheLastPeriod)
     }
 }
 
+TEST(CamIn, ASinglePeriodThatComesTooLateShowsAnErrorAndNoInSync)
+{
+    CamMachine machine;
+    MC_CamIn_typ& cam = machine.cam;
+    cam.StartMode = cam_in_start::within_cam;
+    cam.MasterOffset = 970;
+    machine.second.CamTableID = cam_in_table::line_once;
+    machine.run_at(machine.master, 1000);
+    int too_late = 0;
+    for (int delay = 10; delay < 60; ++delay) {
+        SCOPED_TRACE(delay);
+        const int length = delay % 2 != 0 ? 2 : 40; // the short one is over before it is seen
+        machine.second.MasterScaling = machine.second.SlaveScaling = static_cast<float>(length);
+        cam.CamTableID = line_once;
+        const int32_t from = machine.slave.position();
+        machine.raise(cam.Execute);
+        ASSERT_TRUE(machine.until([&] { return cam.InSync; })) << cam.ErrorID;
+        machine.plc.cycles(delay / 2 - 2);
+        machine.raise(machine.second.Execute);
+        bool in_sync = false;
+        ASSERT_TRUE(machine.until([&] { return in_sync |= machine.second.InSync, !machine.second.Busy; }));
+        if (machine.second.ErrorID == 0)
+            EXPECT_NEAR(machine.slave.position() - from, 15 + length, 1);
+        else
+            EXPECT_NEAR(machine.slave.position() - from, 15, 1);
+        EXPECT_EQ(in_sync, machine.second.ErrorID == 0);
+        too_late += machine.second.ErrorID == error::movement_not_allowed;
+        machine.plc.cycles(10);
+    }
+    EXPECT_GT(too_late, 0);
+    EXPECT_LT(too_late, 50);
+}
+
+TEST(CamIn, APeriodThatEndsRightAfterTheStartShowsItsEnd)
+{
+    CamMachine machine;
+    MC_CamIn_typ& cam = machine.cam;
+    cam.StartMode = cam_in_start::within_cam;
+    machine.run_at(machine.master, 1000);
+    for (int rest = 1; rest < 12; ++rest) {
+        cam.MasterOffset = static_cast<float>(1000 - rest);
+        machine.ends = 0;
+        machine.execute(cam);
+        EXPECT_EQ(machine.ends, 1) << rest;
+        machine.stop(machine.slave);
+    }
+}
+
 } // namespace
