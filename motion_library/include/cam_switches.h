@@ -120,8 +120,10 @@ inline constexpr uint8_t forwards_only = 1;
 /// Switches by one of five tracks of up to 64 windows. The signal goes to a digital output, to a parameter of the drive that
 /// takes a source, to both, or only to `OutputState`. A track that is not in use can be loaded anew; a change of track takes
 /// effect with the next period, or at once when there is no period. Up to eight blocks work on a drive channel at a time;
-/// one whose drive was lost counts among them until it has been enabled and disabled again, or the drive restarts. Do not
-/// load a track between `SwitchTrack` and the moment when `ActualTrack` shows it: the drive may change to it halfway.
+/// one whose drive was lost counts among them until it has been enabled and disabled again, or the drive restarts.
+///
+/// A track that is selected but not in use yet can be loaded too; the change to it waits for the first period that begins
+/// after the load. If the drive has changed to it already, or the track would be left without a window, that is error 29217.
 struct MC_KQ_DigitalCamSwitch_typ
 {
     static constexpr auto exported_name = "MC_KQ_DigitalCamSwitch";
@@ -170,7 +172,9 @@ struct MC_KQ_DigitalCamSwitch_typ
     bool TargetEnabled; ///< as the drive has it
     bool OutputEnabled;
     bool LeftRunning; ///< the drive was lost before it could be told to stop
-    uint8_t reserved_5257[43];
+    uint8_t SelectedTrack;
+    bool SelectionOff; ///< the drive has been told to keep its track
+    uint8_t reserved_5259[41];
     bool Enable;            ///< in
     bool ReadOutputState;   ///< in
     bool EnableTargetParID; ///< in: FALSE keeps the signal from `TargetParID`

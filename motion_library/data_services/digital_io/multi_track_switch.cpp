@@ -72,6 +72,11 @@ private:
     /// The drive can't tell: it keeps the windows that the track had before.
     bool is_usable(uint8_t track) const { return track < tracks && windows_of(track).count() != 0; }
 
+    bool loads_selected_track() const
+    {
+        return edge::waits(block.LoadRequest) && block.TrackToLoad == block.SelectedTrack;
+    }
+
     void latch_options();
     void add_options(const BlockWriter& writer) const;
     Progress add_tracks(ParameterList& list, Progress from) const;
@@ -87,6 +92,7 @@ private:
     Step wait_for_setup();
     Step read_state();
     uint16_t check_requests() const;
+    Step suspend_selection(ParameterList& list);
     Step serve_requests();
     Step go_on_loading();
     Step wait_for_update();
@@ -226,8 +232,8 @@ Step Switch::start()
     latch_options();
     block.TargetParIDLatch = block.TargetParID;
     block.StartOptionLatch = block.StartOption;
-    block.StartTrack = block.TrackNumber;
-    block.SwitchSent = block.LoadSent = block.OptionsSent = false;
+    block.StartTrack = block.SelectedTrack = block.TrackNumber;
+    block.SwitchSent = block.LoadSent = block.OptionsSent = block.SelectionOff = false;
     block.EndTrack = tracks;
     note_progress({});
     return is_usable(block.StartTrack) ? call.go(channel_setup::sender)
@@ -312,9 +318,19 @@ uint16_t Switch::check_requests() const
     if (load && change)
         return error::multiple_commands_not_possible;
     if ((load && (block.TrackToLoad >= tracks || block.TrackToLoad == block.ActualTrack)) ||
-        (change && !is_usable(block.TrackToSwitch)))
+        (change && !is_usable(block.TrackToSwitch)) ||
+        (loads_selected_track() && block.Tracks[block.TrackToLoad].LastOnPosition[0] == 0))
         return error::input_parameter_invalid;
     return 0;
+}
+
+/// The drive must not change to a track while that is being loaded. Whether it has done so already is checked once more
+/// when the cyclic values are newer than this list.
+Step Switch::suspend_selection(ParameterList& list)
+{
+    switch_writer(list).set(camcon::mode_to_select_parameter_record_one_track, track_command::never);
+    block.SelectionOff = send(call, list, waiting_for_update);
+    return Step::wait;
 }
 
 Step Switch::serve_requests()
@@ -324,20 +340,25 @@ Step Switch::serve_requests()
     const bool target = has_target() ? block.EnableTargetParID : block.TargetEnabled;
     const bool output = has_output() ? block.EnableOutput : block.OutputEnabled;
     if (!any(edge::waits(block.LoadRequest), edge::waits(block.SwitchRequest),
-             edge::waits(block.OptionsRequest), target != block.TargetEnabled, output != block.OutputEnabled))
+             edge::waits(block.OptionsRequest), target != block.TargetEnabled, output != block.OutputEnabled,
+             block.SelectionOff))
         return Step::wait;
     if (const uint16_t error = check_requests())
         return call.fail(error);
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
+    const bool keeps_track = loads_selected_track();
+    if (keeps_track && !block.SelectionOff)
+        return suspend_selection(list);
 
     const BlockWriter writer = switch_writer(list);
     if (edge::waits(block.SwitchRequest)) {
         writer.set(camcon::mode_to_select_parameter_record_one_track, track_command::never);
         writer.set(camcon::select_parameter_record_one_track, block.TrackToSwitch);
-        writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
     }
+    if (edge::waits(block.SwitchRequest) || (block.SelectionOff && !keeps_track))
+        writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
     if (edge::waits(block.OptionsRequest)) {
         latch_options();
         add_options(writer);
@@ -353,6 +374,9 @@ Step Switch::serve_requests()
     }
     if (send(call, list, waiting_for_update)) {
         block.SwitchSent = edge::take(block.SwitchRequest);
+        if (block.SwitchSent)
+            block.SelectedTrack = block.TrackToSwitch;
+        block.SelectionOff = keeps_track;
         block.LoadSent = edge::take(block.LoadRequest);
         block.OptionsSent = edge::take(block.OptionsRequest);
         block.TargetEnabled = target;

@@ -4,6 +4,9 @@
 #include "support/coupled_axes.h"
 
 #include "cam_switches.h"
+#include "gears.h"
+
+#include "parameter_ids.h"
 
 #include <algorithm>
 
@@ -202,6 +205,96 @@ TEST_F(CamSwitchOnAxis, TracksAreLoadedAndChangedWhileItSwitches)
     block.LoadTrack = block.SwitchTrack = true;
     ASSERT_TRUE(until([&] { return block.Error; }));
     EXPECT_EQ(block.ErrorID, 29256);
+}
+
+/// The old window of track 1 is on at 25 and off at 300, the new ones the other way round. Loading them takes half a period.
+TEST_F(CamSwitchOnAxis, ASelectedTrackThatIsLoadedAnewIsNeverUsedHalfway)
+{
+    Switch& block = add(90, 180);
+    const auto set_windows = [&](int count, float from, float step) {
+        block.Tracks[1] = {};
+        for (int window = 0; window < count; ++window) {
+            block.Tracks[1].FirstOnPosition[window] = from + step * static_cast<float>(window);
+            block.Tracks[1].LastOnPosition[window] = from + step * static_cast<float>(window + 1);
+        }
+    };
+    run_at(master, 1000);
+    int refused = 0;
+    for (const int32_t way_to_period : {1500, 600, 90, 70, 60, 50, 40, 30, 20, 10}) {
+        SCOPED_TRACE(way_to_period);
+        const auto pass = [&](int32_t place) {
+            ASSERT_TRUE(until([&] { return (master.position() + 3600 - place) % 3600 < 10; }));
+        };
+        set_windows(1, 10, 20);
+        block.TrackNumber = 0;
+        ASSERT_EQ(enable(block), 0);
+        pass(100);
+        block.TrackNumber = 1;
+        pulse(block.SwitchTrack);
+        set_windows(64, 200, 2);
+        pass(3600 - way_to_period);
+        block.LoadTrack = true;
+        bool in_use = false;
+        ASSERT_TRUE(until([&] { return in_use |= block.ActualTrack == 1, block.TrackLoaded || block.Error; }));
+        block.LoadTrack = false;
+        if (block.Error) {
+            EXPECT_EQ(block.ErrorID, 29217) << "the drive had changed to it already";
+            ++refused;
+        } else {
+            EXPECT_FALSE(in_use);
+            ASSERT_TRUE(until([&] { return block.ActualTrack == 1; })) << "the selection stands";
+            pass(250);
+            EXPECT_FALSE(block.OutputState);
+            pass(3000);
+            EXPECT_TRUE(block.OutputState);
+        }
+        enable(block, false);
+    }
+    EXPECT_GT(refused, 0);
+    EXPECT_LT(refused, 8);
+}
+
+TEST_F(CamSwitchOnAxis, WindowsKeepTheirPlaceInThePeriodAcrossTheWrapOfThePosition)
+{
+    make_ready(master, 214'748'000.0F); // the counter wraps within the next two periods
+    ASSERT_GT(master.position(), INT32_MAX - 7200);
+    for (int round = 0; round < 4; ++round) {
+        SCOPED_TRACE(round);
+        add(90, 180); // each round has its own beside those that run on
+        ASSERT_EQ(enable(switches.back()), 0);
+        for (const float position : {88.F, 92.F, 178.F, 182.F}) {
+            go_to(position);
+            for (const Switch& block : switches)
+                EXPECT_EQ(block.OutputState, position > 90 && position < 180) << position;
+        }
+    }
+    EXPECT_LT(master.position(), 0);
+}
+
+TEST_F(CamSwitchOnAxis, TheSignalReachesItsTargetParameter)
+{
+    Switch& block = add(90, 180);
+    // As the additive slave position of a gear of 0, the signal is the slave's position.
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioDenominator = 1, .Execute = true};
+    use(gear);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    block.TargetParID = parid::automat_additive_slave;
+    block.EnableTargetParID = true;
+    ASSERT_EQ(enable(block), 0);
+    go_to(100);
+    EXPECT_EQ(slave.position(), 1);
+    go_to(200);
+    EXPECT_EQ(slave.position(), 0);
+    block.EnableTargetParID = false;
+    go_to(100);
+    EXPECT_TRUE(block.OutputState);
+    EXPECT_EQ(slave.position(), 0);
+    block.EnableTargetParID = true;
+    plc.cycles(20);
+    EXPECT_EQ(slave.position(), 1);
+    EXPECT_EQ(enable(block, false), 0);
+    plc.cycles(20);
+    EXPECT_EQ(slave.position(), 0);
 }
 
 TEST_F(CamSwitchOnAxis, InputsThatAreNoNumberAreRefused)
