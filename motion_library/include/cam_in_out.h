@@ -58,10 +58,10 @@ struct MC_CamIn_typ
     uint8_t StartModeLatch;
     uint16_t MasterParIDLatch;
     uint16_t ErrorNumber;
-    uint32_t PeriodNumber; ///< the automat's count of transitions during the period that was seen last
-    int32_t MasterValue; ///< value of `MasterParID` at the start
+    uint32_t PeriodNumber;      ///< the automat's count of transitions during the period that was seen last
+    int32_t MasterValue;        ///< value of `MasterParID` at the start
     uint32_t FirstPeriodNumber; ///< that count during the earliest period in which the block's cam can run
-    uint16_t StateOffset; ///< this and the other two offsets: places in the cyclic values
+    uint16_t StateOffset;       ///< this and the other two offsets: places in the cyclic values
     uint8_t Request;
     uint8_t ReceiveLockKey;
     uint16_t CamIndexOffset;

@@ -29,8 +29,12 @@ inline constexpr uint16_t by_speed = 1; ///< the master factor is chosen so that
 /// slave is halted at its limit of deceleration.
 ///
 /// With transitions, new factors begin with a pass, and every pass begins in its interval as before. The stretched cam has
-/// to stay shorter than the interval then, also with the automatic factor. An update with another `CamTableID` that comes
-/// during the first pass after an entry, or during the first with new factors, is sent only when that pass is over.
+/// to stay shorter than the interval then, also with the automatic factor, and an interval and a lead-out have to last for
+/// several calls of the block. An update waits while it could take effect by halves:
+/// - one with another `CamTableID` during the first pass after an entry, and during the first with new factors;
+/// - any one until the cam of the update before has begun;
+/// - any one while an entry has been asked for and the master is about to reach it.
+/// The block can't see the last for a `MasterParID` or a shifted master; update those well before the entry or after it.
 ///
 /// On its first use for a slave the block takes four of the eight event writers of that drive channel for good, as each of
 /// the dwell couplings does: a third such use ends with error 29233.
@@ -118,7 +122,9 @@ struct MC_KQ_CamTransition_typ
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     uint8_t Token;
-    uint8_t reserved_215[8];
+    uint8_t reserved_215;
+    int32_t NextEntry; ///< the next position of a master axis at which the automat can enter the cam
+    uint8_t reserved_220[3];
     bool Enable;           ///< in
     bool UpdateParameters; ///< in: a rising edge takes the cam, its factors and the distances over
     /// in: after a rising edge the slave enters the cam at the next start position. It does nothing while the slave is in
@@ -143,6 +149,8 @@ struct MC_KQ_CamTransition_typ
     bool UpdateIsOpen; ///< an update has been sent, and `ParametersUpdated` has not been shown
     bool ListChangesAutomat;
     uint8_t AbortLatch;
-    uint8_t reserved_244[12];
+    bool ChangesCam; ///< the change that is under way brings another cam
+    bool EntryAsked; ///< `EnterCam` has been sent, and no pass seen since
+    uint8_t reserved_246[10];
 };
 MOTION_BLOCK(MC_KQ_CamTransition);

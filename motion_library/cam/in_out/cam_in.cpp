@@ -123,7 +123,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     static uint16_t transition_count(const Block& block)
     {
-        return is_real(*block.SlaveLatch) ? parid::automat_transition_count : parid::vax_automat_transition_count;
+        return is_real(*block.SlaveLatch) ? parid::automat_transition_count
+                                          : parid::vax_automat_transition_count;
     }
 
     static void reads(Block& block, CyclicReadRequest& request)
@@ -132,8 +133,9 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         request.entry[0] = automat_read<uint8_t>(slave, Slot::automat_actual_state, block.StateOffset);
         request.entry[1] =
             automat_read<uint16_t>(slave, Slot::automat_actual_cam_index, block.CamIndexOffset);
-        request.entry[2] = {
-.parId = transition_count(block), .size = sizeof(uint32_t), .valueOffset = &block.TransitionsOffset};
+        request.entry[2] = {.parId = transition_count(block),
+                            .size = sizeof(uint32_t),
+                            .valueOffset = &block.TransitionsOffset};
     }
 
     /// Belongs in front of the first start, be it that of the approach or of the automat.

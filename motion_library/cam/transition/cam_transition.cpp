@@ -1,6 +1,9 @@
 // MC_KQ_CamTransition. Each pass of the cam but the first has a compensation in front of it, which closes the gap that the
 // pass before has left of its interval. So new factors come into force in a state of their own, with the old gap in front
 // of the new cam; a signal sends the automat through it.
+//
+// The automat runs on while lists arrive, and its lock holds factors back but no cam. So whenever a pass ends, it has to find
+// something whole: the repeated state gets a new cam only behind the signal, and no update is sent while the signal is set.
 
 #include "cam_transition.h"
 
@@ -38,8 +41,9 @@ enum AutomatState : uint8_t
 enum OwnRequest : uint8_t
 {
     new_factor = first_own_request,
-    give_signal,
-    withdraw_signal
+    release_change,  ///< gives the signal, and the repeated state its new cam
+    withdraw_signal, ///< because the automat has left the cam
+    make_way         ///< withdraws the signal for a further update
 };
 
 constexpr uint8_t change_signal = automat_signal::signal_1;
@@ -177,16 +181,44 @@ enum ChangeOver : uint8_t
 {
     settled,
     signal_due, ///< the drive holds new factors back
-    signalled
+    signalled,
+    withdrawn ///< the signal has been reset, unless the automat had taken it by then
 };
 
 /// Where the automat was seen last since the signal, as far as that tells when it takes it.
 enum Place : uint8_t
 {
     elsewhere,
+    in_repeated_gap,
     in_repeated_cam,
     in_change
 };
+
+bool is_out_of_cam(uint8_t state) { return state == waiting || state == leading_out; }
+
+const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
+
+/// Moves `NextEntry` on with the master, as the drive does with its start position.
+void follow_entries(Block& block)
+{
+    const int32_t interval = drive_of(block).startInterval;
+    const int32_t beyond = block.MasterLatch->status.position - block.NextEntry; // wraps
+    if (beyond >= 0)
+        block.NextEntry += (beyond / interval + 1) * interval;
+}
+
+/// Returns whether a master axis reaches an entry before a list could be through, or has passed one that the cyclic values
+/// may not show yet.
+bool master_is_near_entry(const Block& block)
+{
+    constexpr float time_for_list = 0.25F; // s, with room for a slow bus and a slow task
+    const int32_t interval = drive_of(block).startInterval;
+    const float reach =
+        std::min(block.MasterLatch->status.speed * time_for_list, static_cast<float>(interval) / 2);
+    const int32_t ahead = block.NextEntry - block.MasterLatch->status.position;
+    return static_cast<float>(ahead) < reach ||
+           (ahead <= interval && static_cast<float>(interval - ahead) < reach / 4);
+}
 
 struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 {
@@ -214,7 +246,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         block.DriveLeadOutPosition = 0;
         block.SpeedParID = 0;
         block.ChangeOver = settled;
-        block.UpdateIsOpen = false;
+        block.UpdateIsOpen = block.ChangesCam = block.EntryAsked = false;
         const uint16_t error = convert_all(block);
         block.GapInForce = block.NewGap;
         return error;
@@ -335,6 +367,8 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             add_later_pass(block, automat, changing);
             end_pass_state(block, automat, coupling_option::transitions,
                            {state_end, at_state_end, repeating});
+            if (shadow(block).used != 0) // a coupling may have ended with its signal set
+                automat.reset_signals(change_signal);
         }
     }
 
@@ -354,11 +388,22 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         return automat.end_change();
     }
 
+    /// With transitions the cam follows later, with `release_change`.
+    static void add_repeated_pass(const Block& block, AutomatList& automat)
+    {
+        if (!has(block, coupling_option::transitions))
+            return add_later_pass(block, automat, repeating);
+        automat.state(repeating)
+            .set(aut::master_factor, block.DriveMasterFactor)
+            .set(aut::slave_factor, block.DriveSlaveFactor);
+        add_gap(automat, block.NewGap);
+    }
+
     static bool add_update(const Block& block, AutomatList& automat)
     {
         begin_change(block, automat);
         add_first_pass(block, automat);
-        add_later_pass(block, automat, repeating);
+        add_repeated_pass(block, automat);
         if (has(block, coupling_option::lead_out)) {
             add_lead_out_distances(block, automat.state(leading_out));
             automat.event(0).set(aut::next_state, needs_pause(block) ? pausing : first_pass);
@@ -373,29 +418,46 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     {
         begin_change(block, automat);
         automat.state(first_pass).set(aut::master_factor, block.DriveMasterFactor);
-        add_later_pass(block, automat, repeating);
+        add_repeated_pass(block, automat);
         return end_change(block, automat);
     }
 
-    static Place place_of(const Block& block)
+    /// Returns whether it has given the signal. Out of the cam, the next entry takes the new factors, and a signal would
+    /// bring the old gap back after that.
+    static bool add_release(Block& block, AutomatList& automat)
     {
         const uint8_t state = actual_state(block);
-        if (state == changing)
-            return in_change;
-        return state == repeating && !compensates(block) ? in_repeated_cam : elsewhere;
+        block.LastPlace = state == changing ? in_change : elsewhere;
+        if (!is_out_of_cam(state))
+            automat.set_signals(change_signal);
+        automat.state(repeating).set(aut::cam, drive_of(block).state[changing].camDataIndex);
+        return !is_out_of_cam(state);
+    }
+
+    /// State and cam type need not be of one cycle, so the repeated cam counts only behind its gap.
+    static Place place_of(const Block& block, uint8_t before)
+    {
+        const uint8_t state = actual_state(block);
+        if (state != repeating)
+            return state == changing ? in_change : elsewhere;
+        if (compensates(block))
+            return in_repeated_gap;
+        return before == in_repeated_gap || before == in_repeated_cam ? in_repeated_cam : elsewhere;
     }
 
     /// Returns whether the automat has taken the signal. A slow task may miss the state of the change itself.
     static bool has_changed_over(Block& block)
     {
-        const Place now = place_of(block);
+        const Place now = place_of(block, block.LastPlace);
         const uint8_t before = std::exchange(block.LastPlace, now);
-        return now != before && (now == in_change || before == in_repeated_cam);
+        const bool pass_has_ended = before == in_repeated_cam && block.ChangeOver == signalled;
+        return now != before && (now == in_change || pass_has_ended);
     }
 
     static void settle(Block& block)
     {
         block.ChangeOver = settled;
+        block.ChangesCam = false;
         block.GapInForce = block.SentGap;
     }
 
@@ -403,11 +465,9 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     {
         if (block.ChangeOver == settled)
             return {};
-        // Out of the cam, the next entry takes the new factors. A signal would bring the old gap back after that.
-        const uint8_t state = actual_state(block);
-        const bool out_of_cam = state == waiting || state == leading_out;
-        if (block.ChangeOver == signal_due && !out_of_cam)
-            return Wish::list(give_signal, ListKind::movement_no_shadows);
+        const bool out_of_cam = is_out_of_cam(actual_state(block));
+        if (block.ChangeOver == signal_due && (!out_of_cam || block.ChangesCam))
+            return Wish::list(release_change);
         if (block.ChangeOver == signalled && out_of_cam)
             return Wish::list(withdraw_signal, ListKind::movement_no_shadows);
         if (out_of_cam || has_changed_over(block))
@@ -415,9 +475,23 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         return {};
     }
 
+    /// Returns whether the automat might enter the cam while a list is on its way. Nothing would tell then whether the
+    /// entry has taken the new factors.
+    static bool may_enter_soon(const Block& block)
+    {
+        const uint8_t state = actual_state(block);
+        if (!has(block, coupling_option::transitions) || !is_out_of_cam(state) ||
+            (!block.EntryAsked && block.StartParIDLatch == 0) || !master_of(block).is_axis() ||
+            stands(*block.MasterLatch))
+            return false;
+        return state == leading_out || master_is_near_entry(block);
+    }
+
     static Wish follow_speed(Block& block)
     {
-        if (!follows_speed(block) || block.ChangeOver != settled)
+        // An update that waits may have been converted already.
+        if (!follows_speed(block) || block.ChangeOver != settled || edge::waits(block.UpdateLatch) ||
+            may_enter_soon(block))
             return {};
         block.DriveMasterFactor = automatic_factor(block);
         block.NewGap.Master = block.DriveMasterInterval - cam_length(block);
@@ -430,22 +504,30 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             block.ParametersUpdated = !edge::waits(block.UpdateLatch);
     }
 
-    /// The lock holds factors back, but no cam. So another cam waits while the next change of state is one that takes no
-    /// new factors: it would run with those of the old one.
+    /// Another cam waits while the next change of state is one that takes no new factors: it would run with those of the
+    /// old one. For the same reason its signal is not withdrawn for a further update.
     static bool holds_update_back(const Block& block)
     {
+        if (!has(block, coupling_option::transitions))
+            return false;
         const uint8_t state = actual_state(block);
-        return has(block, coupling_option::transitions) &&
-               cam_index_of(block.CamTableID).value_or(block.CamIndex) != block.CamIndex &&
-               (state == pausing || state == before_lead_in || state == first_pass || state == changing);
+        const bool other_cam = cam_index_of(block.CamTableID).value_or(block.CamIndex) !=
+                               drive_of(block).state[repeating].camDataIndex;
+        return block.ChangesCam || may_enter_soon(block) ||
+               (other_cam && state != repeating && !is_out_of_cam(state));
     }
 
     static Wish watch(Block& block)
     {
+        const uint8_t state = actual_state(block);
+        block.EntryAsked = block.EntryAsked && is_out_of_cam(state);
+        follow_entries(block);
         Wish wish = follow_change(block);
         show_update(block);
         if (wish.what == Wish::For::nothing)
             wish = holds_update_back(block) ? watch_commands(block) : Hooks::watch(block);
+        if (wish.request == update && block.ChangeOver == signalled)
+            return Wish::list(make_way, ListKind::movement_no_shadows);
         if (wish.request == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
             return Wish::halt(error::init_axis_coupling_active);
         return wish.what == Wish::For::nothing ? follow_speed(block) : wish;
@@ -457,7 +539,8 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         switch (wanted) {
         case update: block.ListChangesAutomat = add_update(block, automat); break;
         case new_factor: block.ListChangesAutomat = add_factor(block, automat); break;
-        case give_signal: automat.set_signals(change_signal); break;
+        case release_change: block.ListChangesAutomat = add_release(block, automat); break;
+        case make_way:
         case withdraw_signal: automat.reset_signals(change_signal); break;
         default: add_commands(block, automat.list()); break;
         }
@@ -466,6 +549,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     static void sent(Block& block, uint8_t wanted)
     {
+        block.EntryAsked = block.EntryAsked || (wanted == commands && edge::waits(block.StartLatch));
         Hooks::sent(block, wanted);
         if (wanted == request::program || wanted == update || wanted == new_factor) {
             block.SentMasterFactor = block.DriveMasterFactor;
@@ -475,14 +559,19 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     static Wish taken(Block& block, uint8_t wanted)
     {
-        if (wanted == give_signal) {
+        const CamAutParShadow& drive = drive_of(block);
+        if (wanted == request::program) {
+            block.NextEntry = drive.startPosition;
+        } else if (wanted == release_change && block.ListChangesAutomat) {
             block.ChangeOver = signalled;
-            block.LastPlace = place_of(block) == in_change ? in_change : elsewhere;
-        } else if (wanted == withdraw_signal) {
+        } else if (wanted == make_way) {
+            block.ChangeOver = withdrawn;
+        } else if (wanted == release_change || wanted == withdraw_signal) {
             settle(block);
-        } else if (wanted != request::program && block.ListChangesAutomat &&
-                   has(block, coupling_option::transitions)) {
+        } else if (wanted != commands && has(block, coupling_option::transitions) &&
+                   (block.ListChangesAutomat || block.ChangeOver == withdrawn)) {
             block.ChangeOver = signal_due;
+            block.ChangesCam = drive.state[changing].camDataIndex != drive.state[repeating].camDataIndex;
         }
         block.UpdateIsOpen = block.UpdateIsOpen || wanted == update;
         show_update(block);

@@ -20,7 +20,7 @@ inline constexpr float master_speed = 2000;
 template <class Block>
 struct CamMachine : CoupledMachine
 {
-    explicit CamMachine(const Block& inputs, const MachineSetup& setup = {})
+    explicit CamMachine(const Block& inputs, const MachineSetup& setup = {}, int task_class = 1)
         : CoupledMachine(setup), block(inputs)
     {
         start();
@@ -30,7 +30,7 @@ struct CamMachine : CoupledMachine
         block.Master = master;
         block.Slave = slave;
         block.MaxMasterSpeed = master_speed / static_cast<float>(setup.master_axis.units);
-        use(block);
+        use(block, task_class);
     }
     ~CamMachine() { plc.stop(); }
 

@@ -235,7 +235,8 @@ TEST_F(CamSwitchOnAxis, ASelectedTrackThatIsLoadedAnewIsNeverUsedHalfway)
         pass(3600 - way_to_period);
         block.LoadTrack = true;
         bool in_use = false;
-        ASSERT_TRUE(until([&] { return in_use |= block.ActualTrack == 1, block.TrackLoaded || block.Error; }));
+        ASSERT_TRUE(
+            until([&] { return in_use |= block.ActualTrack == 1, block.TrackLoaded || block.Error; }));
         block.LoadTrack = false;
         if (block.Error) {
             EXPECT_EQ(block.ErrorID, 29217) << "the drive had changed to it already";
