@@ -141,18 +141,18 @@ bool commands_slave(const typename Hooks::Block& block)
 template <class Hooks>
 void run_coupling(typename Hooks::Block& block)
 {
-    if (is_idle(block))
-        return;
-    coupling::Call<Hooks> call(block, {.fb_id = Hooks::kind.fb_id,
-                                       .on_edge = OnEdge::wait,
-                                       .on_disable = OnDisable::own_way,
-                                       .halt_state = coupling::running_out,
-                                       .must_halt = coupling::commands_slave<Hooks>});
-    call.begin_call();
-    Hooks::notice(block);
-    call.run_states([&] { return coupling::step<Hooks>(call); });
-    call.end_call();
-    Hooks::show(block, coupling::phase_of(call.kept.State));
+    unless_idle(block, [&] {
+        coupling::Call<Hooks> call(block, {.fb_id = Hooks::kind.fb_id,
+                                           .on_edge = OnEdge::wait,
+                                           .on_disable = OnDisable::own_way,
+                                           .halt_state = coupling::running_out,
+                                           .must_halt = coupling::commands_slave<Hooks>});
+        call.begin_call();
+        Hooks::notice(block);
+        call.run_states([&] { return coupling::step<Hooks>(call); });
+        call.end_call();
+        Hooks::show(block, coupling::phase_of(call.kept.State));
+    });
 }
 
 } // namespace motion_library

@@ -440,16 +440,28 @@ private:
     bool* outputs_[most_outputs];
 };
 
+/// The part of `run_block` that is compiled as a function of its own, for the reason that `unless_idle` gives.
+template <class Block, class StepFunction, class... Outputs>
+[[gnu::noinline]] static void run_busy_block(Block& block, StepFunction step,
+                                             std::type_identity_t<Outputs>&... outputs, auto... rules)
+{
+    BlockCall<Block> call(block, {rules...});
+    call.shows(outputs...);
+    call.run([&] { return step(call, block); });
+}
+
 /// One call of a block. `step` is called with the `BlockCall` and the record; `outputs` are those of `shows`.
 template <class Block, class StepFunction, class... Outputs>
-void run_block(Block& block, const std::type_identity_t<BlockRules<Block>>& rules, StepFunction step,
-               Outputs&... outputs)
+[[gnu::always_inline]] inline void run_block(Block& block,
+                                             const std::type_identity_t<BlockRules<Block>>& rules,
+                                             StepFunction step, Outputs&... outputs)
 {
     if (is_idle(block))
         return;
-    BlockCall<Block> call(block, rules);
-    call.shows(outputs...);
-    call.run([&] { return step(call, block); });
+    // Handed over one by one, the rules stay constants for the compiler, and an idle call does not set them up.
+    const auto& [fb, edge, disable, lost, input, checked, halt, must_halt, restores] = rules;
+    run_busy_block<Block, StepFunction, Outputs...>(block, step, outputs..., fb, edge, disable, lost, input,
+                                                    checked, halt, must_halt, restores);
 }
 
 } // namespace motion_library

@@ -101,4 +101,14 @@ bool is_idle(const Block& block)
     return !trigger_of(block) && kept_of(block).State == idle_state && !block.Busy;
 }
 
+/// Calls `work` unless the block is idle. Most blocks are idle in most cycles, so the work is compiled as a function of its
+/// own: an idle call then sets up neither stack nor registers for it.
+template <class Block, class Work>
+[[gnu::always_inline]] inline void unless_idle(Block& block, Work work)
+{
+    if (!is_idle(block))
+        [](Work work) __attribute__((noinline)) { work(); }
+    (work);
+}
+
 } // namespace motion_library

@@ -74,29 +74,53 @@ void print_ratio(const char* what, double ratio, const char* aim)
     std::printf("%-36s %8.2f    (aim: %s)\n", what, ratio, aim);
 }
 
-/// Most blocks are idle in most cycles. A record of zeros is an idle block.
-void function_blocks(Controller& plc, DRX40AXIS_typ& axis)
+/// A block that has never been started: its record is all zeros.
+struct IdleBlock
 {
-    constexpr size_t largest_record = 16 * 1024;
-    struct Idle
-    {
-        void (*function)(void*);
-        std::vector<uint64_t> record = std::vector<uint64_t>(largest_record / sizeof(uint64_t));
-    };
-    const auto measure_idle = [&](const char* what, const std::vector<std::string>& names) {
-        std::vector<Idle> blocks;
-        for (const std::string& name : names)
-            blocks.push_back({plc.function<void(void*)>("DRX40_MC", name.c_str())});
-        return measure_calls(what, [&] {
-            for (Idle& block : blocks)
-                block.function(block.record.data());
-        });
-    };
-    const std::vector<std::string> names = library_block_names();
-    const double all = measure_idle("every block once, idle", names);
-    const double moves = measure_idle("as many idle MC_MoveAbsolute", {names.size(), "MC_MoveAbsolute"});
-    print_ratio("idle block : idle MC_MoveAbsolute", all / moves, "about 1");
+    static constexpr size_t largest_record = 16 * 1024;
 
+    void (*function)(void*);
+    std::vector<uint64_t> record = std::vector<uint64_t>(largest_record / sizeof(uint64_t));
+
+    void call() { function(record.data()); }
+    double nanoseconds()
+    {
+        constexpr int calls = 20'000;
+        return 1e9 / calls * best_seconds([&] {
+                   for (int i = 0; i < calls; ++i)
+                       call();
+               });
+    }
+};
+
+/// Most blocks are idle in most cycles. They are compared one by one, and in a row as a program calls them; the row also
+/// pays for a call whose target changes every time.
+void idle_blocks(Controller& plc)
+{
+    const auto idle = [&](const std::string& name) {
+        return IdleBlock{plc.function<void(void*)>("DRX40_MC", name.c_str())};
+    };
+    std::vector<IdleBlock> blocks;
+    std::vector<std::pair<double, std::string>> ratios;
+    IdleBlock move = idle("MC_MoveAbsolute");
+    for (const std::string& name : library_block_names()) {
+        blocks.push_back(idle(name));
+        ratios.emplace_back(blocks.back().nanoseconds() / move.nanoseconds(), name);
+    }
+    std::vector<IdleBlock> moves(blocks.size(), move);
+    measure_calls("every block once, idle", [&] { std::ranges::for_each(blocks, &IdleBlock::call); });
+    measure_calls("as many idle MC_MoveAbsolute", [&] { std::ranges::for_each(moves, &IdleBlock::call); });
+    std::ranges::sort(ratios);
+    double sum = 0;
+    for (const auto& [ratio, name] : ratios)
+        sum += ratio;
+    print_ratio("idle block : idle MC_MoveAbsolute", sum / ratios.size(), "about 1");
+    std::printf("%-36s %8.2f    (%s)\n", "the dearest one", ratios.back().first,
+                ratios.back().second.c_str());
+}
+
+void working_blocks(Controller& plc, DRX40AXIS_typ& axis)
+{
     const auto read = plc.function<void(MC_ReadActualPosition_typ*)>("", "MC_ReadActualPosition");
     std::vector<MC_ReadActualPosition_typ> working(10, {.Axis = &axis, .Enable = true});
     measure_calls("10 working MC_ReadActualPosition", [&] {
@@ -233,7 +257,8 @@ double working_axes(int count, Work work, const std::string& what)
     if (std::ranges::any_of(axes, [](const WorkingAxis& axis) { return axis.travel < least_travel; }))
         throw std::runtime_error(what + ": an axis has not moved all the time");
     if (count == 1) {
-        function_blocks(plc, axes.front().axis);
+        idle_blocks(plc);
+        working_blocks(plc, axes.front().axis);
         network_trace(plc);
     }
     return usec;

@@ -324,14 +324,14 @@ Step step(Call& call, Block& block)
 void MC_KQ_AutControl(MC_KQ_AutControl_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    automat::note_inputs(*block);
-    run_block(*block, automat::run_rules<MC_KQ_AutControl_typ>(fb_id::MC_KQ_AutControl), automat::step,
-              block->DataInitialized);
-    if (block->State >= automat::halting && (!block->Enable || block->DeferredError != 0))
-        block->Valid = block->DataInitialized = false;
-    if (!block->Valid)
-        block->ActualStateIndex = block->ActualCamType = 0;
-    automat::forget_stops_without_start(*block);
+    unless_idle(*block, [=] {
+        automat::note_inputs(*block);
+        run_block(*block, automat::run_rules<MC_KQ_AutControl_typ>(fb_id::MC_KQ_AutControl), automat::step,
+                  block->DataInitialized);
+        if (block->State >= automat::halting && (!block->Enable || block->DeferredError != 0))
+            block->Valid = block->DataInitialized = false;
+        if (!block->Valid)
+            block->ActualStateIndex = block->ActualCamType = 0;
+        automat::forget_stops_without_start(*block);
+    });
 }

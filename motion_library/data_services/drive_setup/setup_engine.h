@@ -245,21 +245,21 @@ private:
 template <class Function, class Block>
 void SetupFun(Block& block)
 {
-    if (is_idle(block))
-        return;
-    SetupCall<Function, Block> call(block);
-    const auto clear_results = [&] {
-        block.SetupResult = block.DataObjectIdent = 0;
-        if constexpr (requires { block.PhasingResult; })
-            block.PhasingResult = block.PhasingResultByte = 0;
-    };
-    call.run([&] {
-        if (block.Internal.State == idle_state)
+    unless_idle(block, [&] {
+        SetupCall<Function, Block> call(block);
+        const auto clear_results = [&] {
+            block.SetupResult = block.DataObjectIdent = 0;
+            if constexpr (requires { block.PhasingResult; })
+                block.PhasingResult = block.PhasingResultByte = 0;
+        };
+        call.run([&] {
+            if (block.Internal.State == idle_state)
+                clear_results();
+            return call.step();
+        });
+        if (!block.Done)
             clear_results();
-        return call.step();
     });
-    if (!block.Done)
-        clear_results();
 }
 
 } // namespace motion_library::setup

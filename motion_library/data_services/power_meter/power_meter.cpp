@@ -306,17 +306,17 @@ void clean_up(Meter& block)
 
 void run(Meter& block)
 {
-    if (is_idle(block))
-        return;
-    edge::note(block.TriggerLatch, block.Trigger);
-    run_block(block,
-              {.fb_id = fb_id::MC_KQ_PowerMeter,
-               .on_disable = OnDisable::own_way,
-               .halt_state = switching_off,
-               .must_halt = [](const Meter& meter) { return meter.Measuring; }},
-              step);
-    if (!block.Busy)
-        clean_up(block);
+    unless_idle(block, [&] {
+        edge::note(block.TriggerLatch, block.Trigger);
+        run_block(block,
+                  {.fb_id = fb_id::MC_KQ_PowerMeter,
+                   .on_disable = OnDisable::own_way,
+                   .halt_state = switching_off,
+                   .must_halt = [](const Meter& meter) { return meter.Measuring; }},
+                  step);
+        if (!block.Busy)
+            clean_up(block);
+    });
 }
 
 } // namespace

@@ -346,8 +346,7 @@ private:
 template <class Hooks>
 void run_shift(typename Hooks::Block& block)
 {
-    if (!is_idle(block))
-        Engine<Hooks>(block).run();
+    unless_idle(block, [&] { Engine<Hooks>(block).run(); });
 }
 
 } // namespace motion_library::shift

@@ -260,8 +260,8 @@ Step run_home(Home& home)
 void MC_Home(MC_Home_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    Home home(*block);
-    home.run([&] { return run_home(home); });
+    unless_idle(*block, [=] {
+        Home home(*block);
+        home.run([&] { return run_home(home); });
+    });
 }

@@ -387,9 +387,9 @@ Step run_home(HomeEncoder& home)
 void MC_KQ_HomeDrxEncoder(MC_KQ_HomeDrxEncoder_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    HomeEncoder home(*block);
-    home.run([&] { return run_home(home); });
-    block->HomingOffset = block->HomingOffsetLatch;
+    unless_idle(*block, [=] {
+        HomeEncoder home(*block);
+        home.run([&] { return run_home(home); });
+        block->HomingOffset = block->HomingOffsetLatch;
+    });
 }

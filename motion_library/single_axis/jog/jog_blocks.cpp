@@ -36,16 +36,17 @@ void copy_jog_state(To& to, From& from)
 template <class Block>
 void call_jog(Block& block, uint16_t fb_id)
 {
-    if (is_idle(block))
-        return;
-    JogBlock jog = {};
-    JogRecords::copy(jog, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
-                     ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(FirstPosition), ENGINE_MEMBER(LastPosition),
-                     ENGINE_MEMBER(TargetPosition), ENGINE_MEMBER(Enable), ENGINE_MEMBER(JogPositive),
-                     ENGINE_MEMBER(JogNegative), ENGINE_MEMBER(GoToTarget));
-    copy_jog_state(jog, block);
-    JogMove(jog, fb_id);
-    copy_jog_state(block, jog);
+    unless_idle(block, [&block, fb_id] {
+        JogBlock jog = {};
+        JogRecords::copy(jog, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity),
+                         ENGINE_MEMBER(Acceleration), ENGINE_MEMBER(Deceleration),
+                         ENGINE_MEMBER(FirstPosition), ENGINE_MEMBER(LastPosition),
+                         ENGINE_MEMBER(TargetPosition), ENGINE_MEMBER(Enable), ENGINE_MEMBER(JogPositive),
+                         ENGINE_MEMBER(JogNegative), ENGINE_MEMBER(GoToTarget));
+        copy_jog_state(jog, block);
+        JogMove(jog, fb_id);
+        copy_jog_state(block, jog);
+    });
 }
 
 } // namespace

@@ -148,9 +148,9 @@ Step step(Call& call, MC_LimitLoad_typ& block)
 void MC_LimitLoad(MC_LimitLoad_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    Call call(*block, fb_id::MC_LimitLoad);
-    call.shows(block->Limiting);
-    call.run_limiter([&] { return step(call, *block); });
+    unless_idle(*block, [=] {
+        Call call(*block, fb_id::MC_LimitLoad);
+        call.shows(block->Limiting);
+        call.run_limiter([&] { return step(call, *block); });
+    });
 }

@@ -263,13 +263,13 @@ Step step(LimiterCall<Block>& call, Block& block)
 template <class Settings>
 void run_whole_limiter(typename Settings::Block& block, uint16_t fb_id)
 {
-    if (is_idle(block))
-        return;
-    edge::note(block.UpdateLatch, block.Update);
-    block.UpdateDone &= block.Update;
-    LimiterCall call(block, fb_id);
-    call.shows(block.Limiting, block.UpdateDone);
-    call.run_limiter([&] { return step<Settings>(call, block); });
+    unless_idle(block, [&block, fb_id] {
+        edge::note(block.UpdateLatch, block.Update);
+        block.UpdateDone &= block.Update;
+        LimiterCall call(block, fb_id);
+        call.shows(block.Limiting, block.UpdateDone);
+        call.run_limiter([&] { return step<Settings>(call, block); });
+    });
 }
 
 } // namespace

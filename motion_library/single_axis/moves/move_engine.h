@@ -77,9 +77,9 @@ void copy_move_state(To& to, From& from)
         ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
-/// One call of a moving block on its own record, which names the axis `Axis` or `Slave`. It stands apart from `call_move`, so that an idle block costs next to nothing.
+/// One call of a moving block that is not idle. The record names the axis `Axis` or `Slave`.
 template <class Block>
-[[gnu::noinline]] void run_move_engine(Block& block, uint16_t fb_id)
+void run_move_engine(Block& block, uint16_t fb_id)
 {
     BasisMoveBlock move = {.Axis = axis_input_of(block), .AxisLatch = axis_latch_of(block)};
     MoveRecords::copy(move, block, ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
@@ -96,8 +96,7 @@ template <class Block>
 template <class Block>
 void call_move(Block& block, uint16_t fb_id)
 {
-    if (!is_idle(block))
-        run_move_engine(block, fb_id);
+    unless_idle(block, [&block, fb_id] { run_move_engine(block, fb_id); });
 }
 
 } // namespace motion_library

@@ -373,12 +373,12 @@ Step step(Call& call, Block& block)
 void MC_KQ_TorqueControl(MC_KQ_TorqueControl_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    edge::note(block->StartLatch, block->Start);
-    edge::note(block->UpdateLatch, block->Update);
-    block->UpdateDone &= block->Update;
-    Call call(*block, fb_id::MC_KQ_TorqueControl);
-    call.shows(block->UpdateDone, block->ReadyToStart, block->LimitActive);
-    call.run([&] { return step(call, *block); });
+    unless_idle(*block, [=] {
+        edge::note(block->StartLatch, block->Start);
+        edge::note(block->UpdateLatch, block->Update);
+        block->UpdateDone &= block->Update;
+        Call call(*block, fb_id::MC_KQ_TorqueControl);
+        call.shows(block->UpdateDone, block->ReadyToStart, block->LimitActive);
+        call.run([&] { return step(call, *block); });
+    });
 }

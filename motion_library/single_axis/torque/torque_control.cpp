@@ -118,9 +118,9 @@ Step step(Call& call, MC_TorqueControl_typ& block)
 void MC_TorqueControl(MC_TorqueControl_typ* block)
 {
     using namespace motion_library;
-    if (is_idle(*block))
-        return;
-    Call call(*block, fb_id::MC_TorqueControl);
-    call.shows(block->LimitActive);
-    call.run([&] { return step(call, *block); });
+    unless_idle(*block, [=] {
+        Call call(*block, fb_id::MC_TorqueControl);
+        call.shows(block->LimitActive);
+        call.run([&] { return step(call, *block); });
+    });
 }
