@@ -171,6 +171,11 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
 
     // ---- While coupled
 
+    static bool factors_are_the_ratio(const Block& block)
+    {
+        return block.RatioDenominator == block.MasterFactor && block.RatioNumerator == block.SlaveFactor;
+    }
+
     static Wish watch(Block& block)
     {
         if (!block.InGearLatch && actual_state(block) == in_gear) {
@@ -179,10 +184,10 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
         }
         if (edge::take(block.UpdateLatch)) {
             block.UpdateWaits = true;
-            block.SignalWanted |=
-                block.RatioDenominator != block.MasterFactor || block.RatioNumerator != block.SlaveFactor;
+            block.SignalWanted |= !factors_are_the_ratio(block);
             if (const uint16_t error = convert(block))
                 return Wish::halt(error);
+            block.SignalWanted |= !factors_are_the_ratio(block); // a faster master has scaled them up
         }
         return block.UpdateWaits ? Wish::list(update) : Wish{};
     }

@@ -96,8 +96,8 @@ inline constexpr uint8_t same_period = 6; ///< it does not leave the period that
 
 /// Couples a slave so that it is in gear when master and slave are at their sync positions. The slave is switched on,
 /// homed and in StandStill; it starts when the master is `MasterStartDistance` before its sync position. The drive plans
-/// that movement for a master at `MasterMaxVelocity`, and stops the slave with its error 5101 if `Velocity` and
-/// `Acceleration` do not suffice for that. The coupling outlives `Execute`, as that of `MC_GearIn` does.
+/// that movement for a master at `MasterMaxVelocity`. If `Velocity` and `Acceleration` do not suffice for that, it only gives
+/// its warning 37113 and exceeds them. The coupling outlives `Execute`, as that of `MC_GearIn` does.
 ///
 /// A periodic master is waited for. Any other one that has passed its start point gives error 29247: at once from its
 /// sync position on, else after the slave has been coupled and stopped again. An edge is refused while the master runs
@@ -185,8 +185,8 @@ inline constexpr uint8_t all = 0x7;
 ///
 /// Only a master that runs forwards is caught up with. With one that stands or runs backwards the slave goes into gear
 /// without a ramp, also when it is moving itself. An `Update` that changes anything has the slave catch up again, unless
-/// the ratio is given by the very factors that the drive has. A `MasterMaxVelocity` that is too small gives factors that
-/// the master overruns: the drive then stops the slave with its error 5102.
+/// the ratio is given by the very factors that the drive has and keeps. A `MasterMaxVelocity` that is too small gives
+/// factors that the master overruns: the drive then stops the slave with its error 5102.
 struct MC_KQ_GearIn_typ
 {
     static constexpr auto exported_name = "MC_KQ_GearIn";

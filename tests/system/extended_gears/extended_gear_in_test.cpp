@@ -173,6 +173,19 @@ TEST(ExtendedGearIn, AMovingSlaveIsCaughtUpAndARefusedUpdateBringsItToRestFirst)
     EXPECT_EQ(machine.slave.speed(), 0);
 }
 
+/// At first the factors are the ratio itself: 10 is more than the master makes in two cycles.
+TEST(ExtendedGearIn, AnUpdateForAFasterMasterBringsItsFactorsIntoForce)
+{
+    EnabledGearMachine machine;
+    machine.gear.RatioNumerator = machine.gear.RatioDenominator = 10;
+    machine.gear.MasterMaxVelocity = 1000;
+    machine.couple();
+    machine.gear.MasterMaxVelocity = 20'000;
+    machine.update();
+    machine.move_to(machine.master, 20'000, 20'000);
+    EXPECT_EQ(machine.slave.position(), 20'000) << "error " << machine.gear.ErrorID;
+}
+
 TEST(ExtendedGearIn, NoPulseOfUpdateIsLost)
 {
     EnabledGearMachine machine;

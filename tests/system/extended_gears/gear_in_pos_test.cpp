@@ -81,6 +81,17 @@ TEST(GearInPos, TheSlaveIsInGearAtItsSyncPositionWithEveryKindOfMaster)
     }
 }
 
+TEST(GearInPos, LimitsThatDoNotSufficeAreExceededWithAWarning)
+{
+    SyncMachine machine;
+    machine.gear.Velocity = 100;
+    machine.arm();
+    machine.move_to(machine.master, 1600, 2000);
+    EXPECT_EQ(machine.slave.first_error(), error::compensation_limits_exceeded_warning);
+    EXPECT_EQ(machine.slave.position(), 875);
+    EXPECT_TRUE(machine.gear.InSync);
+}
+
 TEST(GearInPos, APeriodicSlaveTakesTheWayOfItsMode)
 {
     const struct
