@@ -28,8 +28,8 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`. It needs a
 /// few cycles to reach the drive, so it can miss its product when it is given at the very end of a cut. With
 /// `correct_at_once`, one that is given just before a cut can arrive in the material and take the knife back. Inside a cut,
-/// `DataUpdated` waits for the cut's end if the `Update` brings a
-/// correction with `correct_at_once`, or a `CutOffset` while the knife has not begun to go to the one before.
+/// `DataUpdated` waits for the cut's end if the `Update` brings a correction with `correct_at_once`, or a `CutOffset` while
+/// the knife has not begun to go to the one before.
 ///
 /// The block has to be called at least once in each cut and once between two cuts. A cut that it does not see is not
 /// counted, and a correction then holds for a further product.

@@ -194,8 +194,12 @@ struct CrossCutter : CouplingHooks<Block>
         void_shadow(kept.FirstReference);
         kept.KnifeOffset = kept.ProgrammedOffset = kept.Values.Offset;
 
-        CheckFunctMultiRequest ready = {
-            kept.SlaveLatch, kept.SlaveLatch, kept.MasterLatch, kept.MasterLatch, 0, 0, coupling::can_move};
+        // A slave that is off or not homed is refused for that, and not for its state.
+        CheckFunctMultiRequest ready = {.slave = kept.SlaveLatch,
+                                        .latchedSlave = kept.SlaveLatch,
+                                        .master = kept.MasterLatch,
+                                        .latchedMaster = kept.MasterLatch,
+                                        .flags = coupling::can_move};
         CheckFunctMulti(ready);
         return ready.errorId;
     }
@@ -231,7 +235,15 @@ struct CrossCutter : CouplingHooks<Block>
             .parId = kept.LengthParID, .size = sizeof(int32_t), .slotIndex = &kept.LengthSlot};
     }
 
-    static bool is_ready_for_program(Block& block) { return length_has_arrived(block); }
+    /// The length goes into the automat ahead of the program. So another block's program is spoilt from here on, also if
+    /// the cutter ends before it has sent its own.
+    static bool is_ready_for_program(Block& block)
+    {
+        uint16_t& writer = object_of(block.Internal.SlaveLatch).autParFbId;
+        if (writer != kind.fb_id)
+            writer = 0;
+        return length_has_arrived(block);
+    }
 
     static uint16_t program(Block& block, AutomatList& automat)
     {

@@ -257,6 +257,7 @@ void add_program(Block& block, AutomatList& automat, bool runs)
     add_state(parked, cut.Length, 0, {goes_on, stays_parked});
     add_state(cut_with_new_offset, next_length(block), way_to_new_offset(block),
               {parks, corrects, cuts_again});
+    // A second correction must not wait for the next state: it would leave that at once, unseen by the block.
     add_state(corrected_cut, cut.Correction, 0, {parks, takes_offset, cuts_again, corrects});
 
     automat.list().set_changed(drive_blocks_of(block)(first_reference),

@@ -285,7 +285,9 @@ private:
         }
 
         const uint8_t answer_state = request == Request::switch_off ? off_sent : list_sent;
-        const ListKind kind = request < Request::stop_running ? ListKind::setup : ListKind::setup_no_shadows;
+        const bool stops =
+            request == Request::stop_running || request == Request::park || request == Request::switch_off;
+        const ListKind kind = stops ? ListKind::setup_no_shadows : ListKind::setup;
         const Step step = call_.send(list, kind, answer_state, with_drive_blocks, tail_of(request));
         if (block_.State == answer_state)
             note_sent(request);

@@ -28,6 +28,13 @@ protected:
     MC_GearIn_typ gear{.Master = &vax, .Slave = &axis, .RatioNumerator = 1, .RatioDenominator = 1};
     MC_KQ_Offset_typ offset{
         .Axis = &axis, .Velocity = 100, .Acceleration = 1000, .Mode = shift_mode::in_time, .Enable = true};
+    MC_KQ_CrossCutterControl_typ cutter{.Master = &vax,
+                                        .Slave = &axis,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 360,
+                                        .ProductLength = 2000,
+                                        .MasterMaxVelocity = 1000,
+                                        .Enable = true};
 };
 
 TEST_F(ShiftLists, AnOffsetFromEnableToDisable)
@@ -222,16 +229,41 @@ TEST_F(ShiftLists, AnOffsetAtTheSpeedOfAParameterNeedsOnlyItsGenerator)
     EXPECT_EQ(last_list(), (Entries{{0x8C4F, real(500)}}));
 }
 
+TEST_F(ShiftLists, TheCutterComputesItsCutFromTheKnife)
+{
+    motion_library::set_period_and_units(object.modulo, 3600, 1);
+    cutter.SyncMasterDistance = 0;
+    cutter.KnifeRadius = 100;
+    cutter.KnifeCount = 2;
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_EQ(manager.lists.back().value<int32_t>(519), 31);
+    cutter.SyncSpeedPercent = 10;
+    cutter.Update = true;
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_EQ(manager.lists.back().value<int32_t>(519), 28);
+}
+
+TEST_F(ShiftLists, TheCuttersLengthSpoilsTheProgramOfAnotherBlockAheadOfItsOwn)
+{
+    constexpr uint16_t other_block = 27;
+    motion_library::set_period_and_units(object.modulo, 3600, 1);
+    object.autParFbId = other_block;
+    const auto length_is_written = [&] {
+        return std::ranges::any_of(object.mcMod->cyclic.writeSlot, [](const auto& slot) {
+            int32_t length = 0;
+            std::memcpy(&length, slot.value, sizeof(length));
+            return length == 2000;
+        });
+    };
+    ASSERT_TRUE(call_until(MC_KQ_CrossCutterControl, cutter, length_is_written, 60));
+    cutter.Enable = false;
+    call(MC_KQ_CrossCutterControl, cutter);
+    EXPECT_EQ(object.autParFbId, 0);
+}
+
 TEST_F(ShiftLists, TheCutterSendsItsNetworkOnceAndNoUpdateWithoutAChange)
 {
     motion_library::set_period_and_units(object.modulo, 3600, 1);
-    MC_KQ_CrossCutterControl_typ cutter{.Master = &vax,
-                                        .Slave = &axis,
-                                        .SyncMasterDistance = 400,
-                                        .SyncSlaveDistance = 360,
-                                        .ProductLength = 2000,
-                                        .MasterMaxVelocity = 1000,
-                                        .Enable = true};
     const size_t first = manager.lists.size();
     call(MC_KQ_CrossCutterControl, cutter);
     ASSERT_TRUE(cutter.Active) << cutter.ErrorID;

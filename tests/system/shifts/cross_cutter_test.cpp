@@ -384,6 +384,53 @@ TEST(CrossCutterOnAParameter, CutsInTheUnitsOfTheAxisThatStandsForItsMaster)
     }
 }
 
+TEST_F(CrossCutter, GoesBackNoFurtherThanToTheBeginOfItsCutOrCompensation)
+{
+    enable();
+    for (const auto& [material, knife] :
+         {std::pair{1100, 3690}, {500, 3420}, {1000, 3600}, {2000, 5400}, {900, 3780}, {3000, 7200}}) {
+        move_to(master, static_cast<float>(material), 1000);
+        EXPECT_NEAR(slave.position(), knife, 1) << material;
+    }
+    EXPECT_EQ(cutter.CutCount, 1U);
+}
+
+/// The material is on the real axis. It has passed its start position, which comes again in its next period.
+TEST(CrossCutterOnAVirtualAxis, StartsInTheMastersNextPeriodAlsoAfterARestartOfTheDrive)
+{
+    CoupledMachine machine(
+        {.master_axis = {.period = 3600, .acceleration_limit = 1e6F}, .slave_axis = {.period = 5000}});
+    MachineAxis &material = machine.slave, &knife = machine.master;
+    machine.start();
+    MC_KQ_CrossCutterControl_typ cutter{.Master = material,
+                                        .Slave = knife,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 360,
+                                        .CutMode = cut_mode::at_start_position,
+                                        .StartPosition = 1500,
+                                        .MasterMaxVelocity = 5000,
+                                        .Signal = true};
+    machine.use(cutter);
+    const auto knife_at = [&](float position) {
+        return machine.move_to(material, position), knife.position();
+    };
+    for (const char* when : {"at first", "after a restart"}) {
+        SCOPED_TRACE(when);
+        knife_at(1000);
+        cutter.ProductLength = 2000;
+        machine.raise(cutter.Enable);
+        ASSERT_TRUE(machine.until([&] { return cutter.Active; })) << cutter.ErrorID;
+        EXPECT_EQ(knife_at(4000), 0);
+        EXPECT_NEAR(knife_at(1500), 3600, 1);
+        cutter.ProductLength = 1000;
+        machine.pulse(cutter.Update);
+        EXPECT_NEAR(knife_at(2500), 7200, 1);
+        machine.restart_slave_drive();
+        EXPECT_EQ(cutter.ErrorID, 29265);
+    }
+    machine.plc.stop();
+}
+
 TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
 {
     enable();
