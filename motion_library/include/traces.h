@@ -137,8 +137,8 @@ struct MC_KQ_ParTrace_typ
 };
 MOTION_BLOCK(MC_KQ_ParTrace);
 
-/// Saves a configuration of the parameter trace as a data object or a file, or loads one; not while the trace records.
-/// Either way it becomes the trace's present configuration, so save a recording first.
+/// Saves a configuration of the parameter trace as a data object or a file, or loads one. A load while the trace records ends
+/// with 29282. Either way it becomes the trace's present configuration, also during a recording: save the recording first.
 struct MC_KQ_ParTraceConfig_typ
 {
     static constexpr auto exported_name = "MC_KQ_ParTraceConfig";

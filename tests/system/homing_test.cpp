@@ -110,6 +110,21 @@ TEST_F(HomingSearch, AxisStaysInHomingUntilASearchThatNobodyWatchesHasEnded)
     EXPECT_NEAR(home_place(), reference_switch_at, 30);
 }
 
+TEST_F(HomingSearch, AxisStaysInHomingWhenTheBlockLosesItsAxisInput)
+{
+    MC_Home_typ search{
+        .Axis = &axis, .Position = 1500, .HomingMode = home_mode::switch_gate, .Execute = true};
+    const int program = plc.program(2, [&] { plc.call(search); });
+    plc.run(100ms);
+    search.Axis = nullptr;
+    plc.run(100ms);
+    plc.end_program(program);
+    EXPECT_EQ(search.ErrorID, 29208);
+    ASSERT_TRUE(plc.run_until([&] { return axis.plcopen_state != plcopen_state::homing; }, 60s));
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+}
+
 TEST_F(HomingSearch, FindsALimitSwitch)
 {
     axis.homing.mode_flag[0] = 1; // that on the negative side

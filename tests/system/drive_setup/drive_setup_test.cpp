@@ -325,6 +325,8 @@ TEST_F(SetupOfADrive, RefusesWhatCannotBeDone)
     MC_KQ_SetupController_typ tuning{
         .Axis = &axis, .Command = setup_command::start, .Parameters = {.Mode = 1, .Option1 = 2}};
     EXPECT_EQ(execute(plc, tuning), 29217);
+    MC_KQ_SetupInductionMotor_typ long_name{&axis, setup_command::save, {"twelve_chars"}};
+    EXPECT_EQ(execute(plc, long_name), 29299);
 }
 
 TEST_F(SetupOfADrive, PowerStageCheckIsOneBitForEachSwitch)
@@ -335,6 +337,24 @@ TEST_F(SetupOfADrive, PowerStageCheckIsOneBitForEachSwitch)
     EXPECT_EQ(drive.get<uint32_t>(parid::motor_test_mode), 516U);
     drive.refuse(parid::motor_test_mode, 2);
     EXPECT_EQ(execute(plc, check), 29230);
+}
+
+TEST_F(SetupOfADrive, TheSimulationModelIsWrittenAndAlsoUnderPowerReadBack)
+{
+    axis.simulation.model = 1;
+    axis.simulation.inertia1 = 0.25F;
+    MC_KQ_Simulation_typ simulation{.Axis = &axis, .Mode = simulation_mode::write_model};
+    EXPECT_EQ(execute(plc, simulation), 0);
+    EXPECT_EQ(drive.get<float>(parid::simulation_inertia1), 0.25F);
+
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    plc.program(2, [&] { plc.call(power); });
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 5s));
+    drive.set(parid::simulation_inertia1, 0.5F);
+    simulation.Mode = simulation_mode::read_model;
+    EXPECT_EQ(execute(plc, simulation), 0);
+    EXPECT_EQ(axis.simulation.inertia1, 0.5F);
+    plc.stop();
 }
 
 TEST_F(SetupOfADrive, ARefusedSimulationModeIsNotInEffect)

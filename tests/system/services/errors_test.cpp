@@ -73,6 +73,14 @@ TEST_F(AxisErrors, RecordsAreShownOneByOneWithTheirKind)
     EXPECT_EQ(reader.ErrorRecord.Number, 0);
 }
 
+TEST(ErrorRecords, HaveTheKindOfTheirNumber)
+{
+    const std::pair<uint16_t, int> borders[] = {{29199, 0}, {29200, 2}, {29699, 2},
+                                                {29700, 0}, {32767, 0}, {32768, 1}};
+    for (const auto& [number, type] : borders)
+        EXPECT_EQ(error_record_of({.number = number}).Type, type) << number;
+}
+
 TEST_F(AxisErrors, OnePulseAcknowledgesAllThatArePendingAndNoLaterOne)
 {
     enter_one_of_each_kind();

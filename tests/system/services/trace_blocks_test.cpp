@@ -1,7 +1,9 @@
 // The trace blocks with the real manager and emulated drives.
 
+#include "../disturbances/held_locks.h"
 #include "../transfers/two_drives.h"
 
+#include "axis_errors.h"
 #include "traces.h"
 
 #include "error_numbers.h"
@@ -156,6 +158,36 @@ TEST_F(TraceBlocks, AConfigurationIsSavedAndLoaded)
     EXPECT_EQ(loaded.Trace.channel[0].user_structure, &a.head);
     EXPECT_EQ(execute(MC_KQ_ParTraceConfig_typ{trace_config_command::load}), error::data_address_invalid);
     EXPECT_EQ(execute(MC_KQ_ParTraceConfig_typ{ncSTART, &loaded}), error::input_parameter_invalid);
+}
+
+/// The table of disturbances needs an axis, which these blocks have not.
+TEST_F(TraceBlocks, NoLockStaysWhenExecuteFallsOrRisesAgainInAnyCall)
+{
+    const auto disturb = [&](auto block) {
+        for (int calls = 1; calls <= 4; ++calls) {
+            for (const bool rises_again : {false, true}) {
+                SCOPED_TRACE(testing::Message() << block.exported_name << " " << calls << " " << rises_again);
+                bool shown = false;
+                for (int k = 0; k < calls + 2; ++k) {
+                    block.Execute = k < calls || (k > calls && rises_again);
+                    call(block);
+                    shown |= block.Done || block.Error;
+                }
+                block.Execute = false;
+                ASSERT_TRUE(!block.Busy || call_until([&] { return !block.Busy; }, block));
+                EXPECT_TRUE(shown || block.Done || block.Error);
+                EXPECT_EQ(held_locks(a), "");
+                call(block);
+            }
+        }
+    };
+    char text[160];
+    ParTraceConfigData data = {.Trace = par_trace(0).Configuration.Trace};
+    disturb(MC_KQ_GetErrorText_typ{{0, 80, sizeof(text), 0, text, BUILT_IN_ERROR_TEXTS}, {.Number = 1018}});
+    disturb(MC_KQ_NetTrace_typ{net_trace_command::save, to_file});
+    disturb(MC_KQ_ParTraceConfig_typ{
+        trace_config_command::save, &data, {"config", storage_kind::file, 0, "USER"}});
+    disturb(par_trace(par_trace_command::save));
 }
 
 using TraceBlocksOnTheBus = transfers::BusDrives;
