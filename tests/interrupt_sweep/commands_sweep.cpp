@@ -1,0 +1,337 @@
+// Every kind of block that commands an axis meets `MC_Stop` and another command. Whoever says that it has the axis does
+// have it.
+
+#include "contest.h"
+
+#include "automat_control.h"
+#include "brake.h"
+#include "cam_dwell.h"
+#include "cam_in_out.h"
+#include "cam_transition.h"
+#include "cross_cutter.h"
+#include "cyclic_moves.h"
+#include "event_moves.h"
+#include "extended_cam_in.h"
+#include "gears.h"
+#include "torque_control.h"
+#include "velocity_control.h"
+
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+namespace sweep
+{
+namespace
+{
+
+constexpr float steep = 1'000'000;
+constexpr float rival_speed = 777;
+constexpr int watched_cycles = 12;
+
+enum class Rival : uint8_t
+{
+    stop,
+    move
+};
+
+/// What the axis shows while a block commands it.
+struct Command
+{
+    uint8_t state;
+    std::optional<float> speed = {}; ///< on the emulated drive, when it is constant
+};
+
+class Commands : public testing::TestWithParam<Rival>
+{
+protected:
+    /// `block` is refused with one of `refusals` when the rival has come first.
+    void meet(Machine& machine, Contender block, Command command, std::set<uint16_t> refusals = {},
+              std::function<void()> prepare = {})
+    {
+        block.habits.check = [&] { expect(machine, command); };
+        refusals.insert({error::movement_not_allowed, error::axis_state_not_allowed, error::aborted_by_other_block});
+        machine.sweep({.one = block,
+                       .other = GetParam() == Rival::stop ? stopping(machine) : moving(machine),
+                       .winners = Winners::one,
+                       .refusals = refusals,
+                       .prepare = prepare});
+    }
+
+    bool stop_may_be_refused = false;
+
+private:
+    static void expect(Machine& machine, Command command)
+    {
+        const DRX40AXIS_typ& axis = machine.axis;
+        const bool has_speed = command.speed && machine.drive == nullptr;
+        const auto holds = [&] {
+            return axis.plcopen_state == command.state && machine.moves() &&
+                   (has_speed ? std::abs(axis.status.speed - *command.speed) < 1
+                              : axis.status.speed != -rival_speed);
+        };
+        EXPECT_TRUE(machine.until(holds)) << "at last in state " << int{axis.plcopen_state} << " at speed "
+                                          << axis.status.speed;
+    }
+
+    /// Nothing moves under the stop, nor when it is released.
+    Contender stopping(Machine& machine)
+    {
+        stop_ = {.Axis = &machine.axis, .Deceleration = steep};
+        const auto stays_in = [&machine](uint8_t state) {
+            const int32_t position = machine.axis.status.position;
+            machine.run(watched_cycles);
+            EXPECT_EQ(machine.axis.plcopen_state, state);
+            EXPECT_FALSE(machine.moves());
+            EXPECT_EQ(machine.axis.status.position, position);
+        };
+        const auto check = [this, stays_in] {
+            stays_in(plcopen_state::stopping);
+            stop_.Execute = false;
+            stays_in(plcopen_state::standstill);
+        };
+        return {stop_, {.check = check, .never_loses = !stop_may_be_refused}};
+    }
+
+    Contender moving(Machine& machine)
+    {
+        move_ = {.Axis = &machine.axis,
+                 .Velocity = rival_speed,
+                 .Acceleration = steep,
+                 .Deceleration = steep,
+                 .Direction = move_direction::negative};
+        // The simulated drive shows no speed.
+        const auto runs = [this, &machine] {
+            return machine.drive == nullptr
+                       ? move_.InVelocity
+                       : move_.Busy && machine.axis.plcopen_state == plcopen_state::continuous_motion;
+        };
+        return {move_,
+                {.arrived = runs,
+                 .check = [&machine] { expect(machine, {plcopen_state::continuous_motion, -rival_speed}); }}};
+    }
+
+    MC_Stop_typ stop_{};
+    MC_MoveVelocity_typ move_{};
+};
+
+INSTANTIATE_TEST_SUITE_P(Against, Commands, testing::Values(Rival::stop, Rival::move),
+                         [](const auto& row) { return row.param == Rival::stop ? "Stop" : "Move"; });
+
+constexpr Command follows_master = {plcopen_state::synchronized_motion, Machine::master_speed};
+constexpr Command coupled = {plcopen_state::synchronized_motion};
+
+// ---- Couplings
+
+TEST_P(Commands, MC_GearIn)
+{
+    Machine machine(Drive::emulated);
+    MC_GearIn_typ gear{.Master = &machine.master,
+                       .Slave = &machine.axis,
+                       .RatioNumerator = 1,
+                       .RatioDenominator = 1,
+                       .MasterMaxVelocity = 5000};
+    meet(machine, gear, follows_master);
+}
+
+TEST_P(Commands, MC_KQ_GearIn)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_GearIn_typ gear{
+        .Master = &machine.master, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
+    meet(machine, gear, follows_master);
+}
+
+TEST_P(Commands, MC_GearInPos)
+{
+    Machine machine(Drive::emulated);
+    MC_GearInPos_typ gear{.Master = &machine.master,
+                          .Slave = &machine.axis,
+                          .RatioNumerator = 1,
+                          .RatioDenominator = 1,
+                          .MasterStartDistance = 100,
+                          .Velocity = 5000,
+                          .Acceleration = steep,
+                          .MasterMaxVelocity = 1000};
+    const auto start_far_ahead = [&] {
+        gear.MasterSyncPosition = static_cast<float>(machine.master.status.position + 100'000);
+        gear.SlaveSyncPosition = static_cast<float>(machine.axis.status.position + 50);
+    };
+    const auto waits = [&] { return gear.Busy && machine.axis.plcopen_state == coupled.state; };
+    meet(machine, {gear, {.arrived = waits}}, coupled, {}, start_far_ahead);
+}
+
+TEST_P(Commands, MC_CamIn)
+{
+    Machine machine(Drive::emulated);
+    MC_CamIn_typ cam{.Master = &machine.master,
+                     .Slave = &machine.axis,
+                     .MasterScaling = 1000,
+                     .SlaveScaling = 1000,
+                     .StartMode = cam_in_start::within_cam,
+                     .CamTableID = cam_in_table::line_periodic};
+    meet(machine, cam, follows_master);
+}
+
+TEST_P(Commands, MC_KQ_CamIn)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_CamIn_typ cam{.Master = &machine.master,
+                        .Slave = &machine.axis,
+                        .CamTableID = cam_table_id::line,
+                        .MasterFactor = 100,
+                        .SlaveFactor = 100,
+                        .CouplingMode = cam_coupling_mode::direct,
+                        .MaxMasterSpeed = 1000,
+                        .StartCoupling = true};
+    meet(machine, {cam, {.arrived = [&] { return cam.InSync; }}}, coupled);
+}
+
+TEST_P(Commands, MC_KQ_AutoCamDwell)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_AutoCamDwell_typ dwell{.Master = &machine.master,
+                                 .Slave = &machine.axis,
+                                 .LeadInMasterDistance = 100,
+                                 .LeadInSlaveDistance = 50,
+                                 .LeadOutMasterDistance = 100,
+                                 .LeadOutSlaveDistance = 50,
+                                 .DwellMasterDistance = 10,
+                                 .CamMasterDistance = 1000,
+                                 .CamSlaveDistance = 1000,
+                                 .MaxMasterSpeed = 1000,
+                                 .StartCoupling = true};
+    meet(machine, dwell, coupled);
+}
+
+TEST_P(Commands, MC_KQ_CamTransition)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_CamTransition_typ cam{.Master = &machine.master,
+                                .Slave = &machine.axis,
+                                .MasterInterval = 200,
+                                .SlaveInterval = 30,
+                                .MasterFactor = 100,
+                                .SlaveFactor = 10,
+                                .CamTableID = cam_table_id::line,
+                                .MaxMasterSpeed = 1000,
+                                .CouplingOptions = coupling_option::transitions,
+                                .EnterCam = true};
+    meet(machine, cam, coupled);
+}
+
+TEST_P(Commands, MC_KQ_CrossCutterControl)
+{
+    Machine machine(Drive::emulated, {.attributes = R"(PLCopen_ModPos="3600,1")"});
+    MC_KQ_CrossCutterControl_typ cutter{.Master = &machine.master,
+                                        .Slave = &machine.axis,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 360,
+                                        .ProductLength = 2000,
+                                        .MasterMaxVelocity = 1000};
+    meet(machine, cutter, coupled);
+}
+
+// ---- The automat of the user program
+
+/// A gear that starts at once.
+CamAutData_typ gear_automat(Machine& machine)
+{
+    CamAutData_typ data = {.Common = {.Master = &machine.master, .StartState = 1, .MaxMasterSpeed = 5000}};
+    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100, .SlaveFactor = 100};
+    data.State[1].Event[0] = {.Type = automat_event::state_end, .NextState = 1};
+    return data;
+}
+
+TEST_P(Commands, MC_KQ_AutControl)
+{
+    Machine machine(Drive::emulated);
+    const CamAutData_typ data = gear_automat(machine);
+    MC_KQ_AutControl_typ control{.Slave = &machine.axis, .Deceleration = steep, .AutData = &data};
+    const auto runs = [&] { return control.Valid && machine.axis.plcopen_state == coupled.state; };
+    const auto write_and_start = [&](int call) {
+        control.InitAutData = control.Enable && call > 0;
+        control.Start = control.DataInitialized;
+    };
+    meet(machine,
+         {control, {.arrived = runs, .each_call = write_and_start, .stands_by = [&] { return control.Start; }}},
+         follows_master);
+}
+
+TEST_P(Commands, MC_KQ_AutCommand)
+{
+    Machine machine(Drive::emulated);
+    const CamAutData_typ data = gear_automat(machine);
+    const auto write = [&] {
+        machine.execute(MC_KQ_InitAutData_typ{.Slave = &machine.axis,
+.StateSelect = automat_select::all, .EventSelect = automat_select::all, .AutData = &data});
+    };
+    MC_KQ_AutCommand_typ command{.Slave = &machine.axis, .Deceleration = steep};
+    const auto runs = [&] { return command.Valid && machine.axis.plcopen_state == coupled.state; };
+    meet(machine, {command, {.arrived = runs, .each_call = [&](int call) { command.Start = call > 0; }}},
+         follows_master, {}, write);
+}
+
+// ---- Cyclic and event moves
+
+TEST_P(Commands, MC_KQ_MoveCyclicVelocity)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_MoveCyclicVelocity_typ move{
+        .Axis = &machine.axis, .Velocity = 500, .Acceleration = steep, .Deceleration = steep};
+    meet(machine, move, {plcopen_state::continuous_motion, move.Velocity});
+}
+
+TEST_P(Commands, MC_KQ_MoveCyclicPositionExt)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_MoveCyclicPositionExt_typ move{.Axis = &machine.axis,
+                                         .CyclicPosition = {1'000'000},
+                                         .Velocity = 500,
+                                         .Acceleration = steep,
+                                         .Deceleration = steep,
+                                         .DisableOverride = 1};
+    meet(machine, move, {plcopen_state::synchronized_motion, move.Velocity});
+}
+
+/// The event never comes, so an armed block leaves the axis to what it has been doing.
+TEST_P(Commands, MC_KQ_EventMoveVelocity)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_EventMoveVelocity_typ move{.Axis = &machine.axis,
+                                     .EventInput = {.SourceParID = parid::vax_position},
+                                     .Velocity = 500,
+                                     .Acceleration = steep,
+                                     .Deceleration = steep,
+                                     .Mode = event_move_mode::once};
+    meet(machine, move, {plcopen_state::continuous_motion, move.Velocity});
+}
+
+// ---- Torque and speed controller
+
+TEST_P(Commands, MC_TorqueControl)
+{
+    Machine machine(Drive::simulated);
+    MC_TorqueControl_typ torque{.Axis = &machine.axis, .Torque = 1, .Velocity = 100};
+    meet(machine, torque, {plcopen_state::continuous_motion});
+}
+
+TEST_P(Commands, MC_KQ_TorqueControl)
+{
+    Machine machine(Drive::simulated);
+    MC_KQ_TorqueControl_typ torque{.Axis = &machine.axis, .Torque = 1, .PosVelocityLimit = 100};
+    meet(machine, torque, {plcopen_state::continuous_motion});
+}
+
+TEST_P(Commands, MC_KQ_VelocityControl)
+{
+    Machine machine(Drive::simulated);
+    MC_KQ_VelocityControl_typ control{.Axis = &machine.axis,
+                                      .Mode = velocity_control_mode::coefficient_c0,
+                                      .Acceleration = 1000,
+                                      .Deceleration = 1000};
+    stop_may_be_refused = true;
+    meet(machine, control, {plcopen_state::continuous_motion});
+}
+
+} // namespace
+} // namespace sweep
