@@ -1,5 +1,6 @@
 #include "data_services/digital_io/cam_switch.h"
 
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/network_channels/link_step.h"
 #include "frame/unit_conversion.h"
@@ -17,6 +18,8 @@ namespace
 constexpr int32_t endless = 0x40000000;
 
 const ModuloRecord& master_units(const Call& call) { return object_of(&call.master()).modulo; }
+
+uint8_t state_of_leaving(const Call& call) { return call.kept.Switching ? uint8_t{stopping} : idle_state; }
 
 } // namespace
 
@@ -95,12 +98,8 @@ bool send(Call& call, ParameterList& list, uint8_t waiting_state)
 Step read_cyclically(Call& call, CyclicReadRequest& request)
 {
     request.triggerHeld = call.enabled();
-    switch (CyclicReadInit(request, call.fb_id())) {
-    case SetupResult::done: return await_values(call);
-    case SetupResult::released: return leave(call);
-    case SetupResult::error: return call.fail(request.errorId);
-    default: return Step::wait;
-    }
+    const Step step = set_up_reading(call, request, waiting_for_values, state_of_leaving(call));
+    return call.kept.State == waiting_for_values ? await_values(call) : step;
 }
 
 Step await_values(Call& call)
@@ -131,7 +130,7 @@ bool is_disabled(const Call& call)
     return !call.enabled() && state < stopping && state != cyclic_setup::read_confirmation;
 }
 
-Step leave(Call& call) { return call.go(call.kept.Switching ? uint8_t{stopping} : idle_state); }
+Step leave(Call& call) { return call.go(state_of_leaving(call)); }
 
 void note_request(const View& view, uint8_t& request, bool input, bool& answer)
 {

@@ -19,6 +19,9 @@ Step leave_error_stop(BlockCall<MC_Reset_typ>& call)
 {
     McObj& object = call.object();
     const DRX40AXIS_typ& axis = call.axis();
+    const AxisLock lock(&axis);
+    if (!lock || object.axisState != state_error_stop) // a more urgent reset may have been faster
+        return Step::wait;
     object.cmdFbId = 0;
     if (is_lost(&axis))
         return call.fail(error::connection_lost);

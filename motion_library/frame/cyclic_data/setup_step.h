@@ -42,6 +42,7 @@ Step after_set_up(BlockCall<Block>& call, SetupResult result, uint16_t error, ui
 {
     switch (result) {
     case SetupResult::done: return call.go(next_state);
+    case SetupResult::restart: return call.go(idle_state);
     case SetupResult::aborted: return call.aborted();
     case SetupResult::error: return call.fail(error);
     default: return Step::wait;

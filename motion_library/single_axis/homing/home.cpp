@@ -1,3 +1,4 @@
+#include "frame/service_request.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/homing/home_steps.h"
 #include "single_axis/homing/position_restore.h"
@@ -118,18 +119,12 @@ Step watch(Home& home)
 Step read_status(Home& home)
 {
     Step step = Step::wait;
-    if (home.stopped(step) || !list_is_free(home.object()))
+    if (home.stopped(step))
         return step;
     MC_Home_typ& block = home.block;
-    if (!lockMcObjParArray(block.AxisLatch, block.ListLockKey))
-        return Step::wait;
-    AxisLock lock(block.AxisLatch);
-    if (!lock || request_parameter(block.AxisLatch, ncREAD, parid::general_status, &block.StatusData,
-                                   fb_id::MC_Home) != action_status::accepted) {
-        home.release_list();
-        return Step::wait;
-    }
-    return home.go(waiting_for_status, Step::wait);
+    const ServiceRequest status = {.action = ncREAD, .par_id = parid::general_status, .value = &block.StatusData};
+    const ServiceStart start = send_service_request(block.AxisLatch, block.ListLockKey, status, fb_id::MC_Home);
+    return start == ServiceStart::accepted ? home.go(waiting_for_status, Step::wait) : Step::wait;
 }
 
 Step homing_failed(Home& home)
@@ -142,11 +137,10 @@ Step homing_failed(Home& home)
 Step wait_for_status(Home& home)
 {
     const DRX40AXIS_typ& axis = home.axis();
-    const uint16_t answer = axis.service.answer;
-    if (answer == service_answer::pending)
+    const ServiceAnswer answer = take_service_answer(&axis, home.block.ListLockKey, parid::general_status);
+    if (answer == ServiceAnswer::pending)
         return Step::wait;
-    home.release_list();
-    if (answer != axis.service.par_id)
+    if (answer != ServiceAnswer::done)
         return homing_failed(home);
     if ((home.block.StatusData & general_status::HOMING_ACTIVE) != 0)
         return home.go(reading_status, Step::wait);

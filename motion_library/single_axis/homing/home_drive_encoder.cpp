@@ -3,9 +3,10 @@
 
 #include "homing.h"
 
-#include "frame/block_frame.h"
-#include "frame/cyclic_data/setup.h"
-#include "frame/parameter_list.h"
+#include "frame/axis_request.h"
+#include "frame/cyclic_data/setup_step.h"
+#include "frame/cyclic_data/values.h"
+#include "frame/service_request.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/homing/drive_encoder_position.h"
 #include "single_axis/homing/encoder_numbers.h"
@@ -17,6 +18,7 @@
 #include "parameter_ids.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 namespace motion_library
@@ -30,6 +32,7 @@ enum State : uint8_t
     creating_block = 1,
     waiting_for_block = 2,
     reading_cyclic = cyclic_setup::read, ///< and the two states behind it
+    loading_record = 9,
     starting = 10,
     waiting_for_start = 20,
     waiting_for_fresh_bit = 30,
@@ -139,7 +142,7 @@ Step begin(HomeEncoder& home)
     if (const uint16_t error = take_inputs(home))
         return home.fail(error);
     home.encoder().active = 0;
-    home.block.HomingNumber = ++home.homings();
+    home.block.HomingNumber = ++std::atomic_ref(home.homings());
     return home.go(creating_block);
 }
 
@@ -163,24 +166,12 @@ Step create_block(HomeEncoder& home)
     return home.send(list, ListKind::setup_no_shadows, waiting_for_block, with_drive_blocks);
 }
 
-Step wait_for_block(HomeEncoder& home)
-{
-    switch (home.take_answer()) {
-    case ListAnswer::pending: return Step::wait;
-    case ListAnswer::done: return home.go(reading_cyclic);
-    default: return home.fail(error::parameter_list_failed);
-    }
-}
-
 Step read_cyclic(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    CyclicReadRequest request = {.axis = block.AxisLatch,
-                                 .state = block.State,
-                                 .listKey = block.ListLockKey,
-                                 .cyclicKey = block.CyclicLockKey,
-                                 .triggerLevel = home.new_edge(),
-                                 .startLatch = false};
+    CyclicReadRequest request = read_request(home);
+    request.triggerLevel = home.new_edge();
+    request.startLatch = false;
     request.entry[0] = {.parId = home_bits_parameter(block.DfxIndex),
                         .size = 1,
                         .valueOffset = &block.ValueOffset,
@@ -190,17 +181,14 @@ Step read_cyclic(HomeEncoder& home)
                             .size = 4,
                             .valueOffset = &home.encoder().valueOffset,
                             .recordIndex = &home.encoder().recordIndex};
-    switch (CyclicReadInit(request, fb_id::MC_KQ_HomeDrxEncoder)) {
-    case SetupResult::done:
-        if (home.restores())
-            load_record(
-                home.encoder()); // not earlier: a drive that starts clears what is known of its encoders
-        return home.go(home.restores() && !home.simulated() ? reading_encoder : starting);
-    case SetupResult::restart: return home.go(idle_state);
-    case SetupResult::aborted: return home.aborted();
-    case SetupResult::error: return home.fail(request.errorId);
-    default: return Step::wait;
-    }
+    return set_up_reading(home, request, home.restores() ? loading_record : starting);
+}
+
+/// Not earlier: a drive that starts clears what is known of its encoders.
+Step load_encoder_record(HomeEncoder& home)
+{
+    load_record(home.encoder());
+    return home.go(home.simulated() ? starting : reading_encoder);
 }
 
 // ---- The homing
@@ -250,10 +238,15 @@ Step wait_for_start(HomeEncoder& home)
     return home.go(waiting_for_fresh_bit, Step::wait);
 }
 
+/// Returns nothing when the drive has restarted between two calls.
+std::optional<uint8_t> home_bits(const HomeEncoder& home)
+{
+    return cyclic_value<uint8_t>(&home.axis(), home_bits_parameter(home.block.DfxIndex), home.block.ValueOffset);
+}
+
 bool is_homed(const HomeEncoder& home)
 {
-    const uint8_t bits = home.channel().cyclic.values[home.block.ValueOffset];
-    return (bits & home_bit(home.drive(), home.block.EncoderIndex)) != 0;
+    return (home_bits(home).value_or(0) & home_bit(home.drive(), home.block.EncoderIndex)) != 0;
 }
 
 /// Time in which every record of the cyclic data has come once.
@@ -278,7 +271,7 @@ Step wait_for_fresh_bit(HomeEncoder& home)
 Step watch(HomeEncoder& home)
 {
     if (!is_homed(home))
-        return Step::wait;
+        return home_bits(home) ? Step::wait : home.fail(error::connection_lost);
     const bool offset_wanted = home.block.ReadOffsetLatch == 1 || home.has_record();
     return home.restores() || !offset_wanted ? home.done() : home.go(reading_offset);
 }
@@ -286,26 +279,17 @@ Step watch(HomeEncoder& home)
 Step read_offset(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    if (!list_is_free(home.object()) || !lockMcObjParArray(block.AxisLatch, block.ListLockKey))
-        return Step::wait;
-    AxisLock lock(block.AxisLatch);
-    if (!lock ||
-        request_parameter(block.AxisLatch, ncREAD, home.parameters().homing_offset, &block.HomingOffsetLatch,
-                          fb_id::MC_KQ_HomeDrxEncoder) != action_status::accepted) {
-        home.release_list();
-        return Step::wait;
-    }
-    return home.go(waiting_for_offset, Step::wait);
+    const ServiceRequest offset = {.action = ncREAD, .par_id = home.parameters().homing_offset, .value = &block.HomingOffsetLatch};
+    const ServiceStart start = send_service_request(block.AxisLatch, block.ListLockKey, offset, home.fb_id());
+    return start == ServiceStart::accepted ? home.go(waiting_for_offset, Step::wait) : Step::wait;
 }
 
 Step wait_for_offset(HomeEncoder& home)
 {
-    const nc_service_req& request = home.axis().service;
-    const uint16_t answer = request.answer;
-    if (answer == service_answer::pending)
+    const ServiceAnswer answer = take_service_answer(&home.axis(), home.block.ListLockKey, home.parameters().homing_offset);
+    if (answer == ServiceAnswer::pending)
         return Step::wait;
-    home.release_list();
-    if (answer != request.par_id)
+    if (answer != ServiceAnswer::done)
         return home.fail(error::parameter_list_failed);
     return home.has_record() && !home.simulated() ? home.go(reading_encoder) : home.done();
 }
@@ -315,25 +299,18 @@ Step wait_for_offset(HomeEncoder& home)
 Step read_encoder(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    if (!list_is_free(home.object()) || !lockMcObjParArray(block.AxisLatch, block.ListLockKey))
+    AxisRequest request(block.AxisLatch, block.ListLockKey);
+    if (!request)
         return Step::wait;
-    AxisLock lock(block.AxisLatch);
-    if (lock) {
-        nc_data_block& data = block.AxisLatch->data_block;
-        data.block_par_id = parid::encoder_position_data_block;
-        data.index1_par_id = parid::encoder_index_position_data_block;
-        data.index1_value = block.EncoderIndex;
-        data.index2_par_id = 0;
-        data.buffer_length = offsetof(EncoderData, reserved);
-        data.buffer = &home.encoder().encData;
-        if (McNcaction(block.AxisLatch, ncDATA_BLOCK, ncREAD, fb_id::MC_KQ_HomeDrxEncoder) ==
-            action_status::accepted) {
-            await_answer(home.object().parArrayLock, data.done, data.error);
-            return home.go(waiting_for_encoder, Step::wait);
-        }
-    }
-    home.release_list();
-    return Step::wait;
+    nc_data_block& data = block.AxisLatch->data_block;
+    data.block_par_id = parid::encoder_position_data_block;
+    data.index1_par_id = parid::encoder_index_position_data_block;
+    data.index1_value = block.EncoderIndex;
+    data.index2_par_id = 0;
+    data.buffer_length = offsetof(EncoderData, reserved);
+    data.buffer = &home.encoder().encData;
+    const bool sent = request.send(ncDATA_BLOCK, ncREAD, nullptr, home.fb_id(), data.done, data.error);
+    return sent ? home.go(waiting_for_encoder, Step::wait) : Step::wait;
 }
 
 Step wait_for_encoder(HomeEncoder& home)
@@ -341,10 +318,10 @@ Step wait_for_encoder(HomeEncoder& home)
     const nc_data_block& data = home.axis().data_block;
     if (data.done == 0 && data.error == 0)
         return Step::wait;
-    home.release_list();
     DrxEncEndless& encoder = home.encoder();
     if (data.error != 0 || !scale_encoder(encoder))
         return home.fail(error::parameter_list_failed);
+    home.release_list();
     if (home.restores()) {
         restore_position(encoder);
         home.block.OffsetLatch = encoder.refOffset;
@@ -361,15 +338,18 @@ Step run_home(HomeEncoder& home)
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
     if (block.State == creating_block && !home.ready(check::initialised))
         return Step::wait;
-    if (block.State != idle_state && home.homings() != block.HomingNumber)
+    // A set-up that has begun is seen to its end, since the next homing builds on it.
+    const bool sets_up = block.State == waiting_for_block || block.State == cyclic_setup::read_list || block.State == cyclic_setup::read_confirmation;
+    if (block.State != idle_state && !sets_up && home.homings() != block.HomingNumber)
         return home.aborted();
     switch (block.State) {
     case idle_state: return begin(home);
     case creating_block: return create_block(home);
-    case waiting_for_block: return wait_for_block(home);
+    case waiting_for_block: return home.after_list(reading_cyclic, error::parameter_list_failed);
     case cyclic_setup::read:
     case cyclic_setup::read_list:
     case cyclic_setup::read_confirmation: return read_cyclic(home);
+    case loading_record: return load_encoder_record(home);
     case starting: return start(home);
     case waiting_for_start: return wait_for_start(home);
     case waiting_for_fresh_bit: return wait_for_fresh_bit(home);

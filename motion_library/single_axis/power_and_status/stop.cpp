@@ -30,12 +30,18 @@ bool commands_axis(const McObj& object, const MC_Stop_typ& block)
     return block.Token != 0 && object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
 }
 
+bool is_held_by_another_stop(const StopCall& call)
+{
+    const McObj& object = call.object();
+    return object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed != object.cmdCounter;
+}
+
 Step begin(StopCall& call, MC_Stop_typ& block)
 {
     const McObj& object = call.object();
     block.DriveDeceleration = to_drive_speed(object.modulo, block.Deceleration);
     CopyDecelLimit(block.AxisLatch, block.DriveDeceleration);
-    if (object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed != object.cmdCounter)
+    if (is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     return call.go(taking_axis);
 }
@@ -49,7 +55,7 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
         return Step::wait;
     McObj& object = call.object();
     if (object.axisState < state_standstill || object.axisState == state_velocity_control ||
-        object.axisStateRequest == state_velocity_control)
+        object.axisStateRequest == state_velocity_control || is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     block.Token = seize_axis(object, fb_id::MC_Stop);
     if (object.axisState != state_error_stop)
