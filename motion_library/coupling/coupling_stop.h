@@ -68,7 +68,8 @@ template <class Hooks>
 Step send_stop(Call<Hooks>& call)
 {
     const AxisLock lock(&call.axis());
-    if (!lock || !call.commands() || stop_slave(call.axis(), Hooks::stop_deceleration(call.block), call.fb_id()) == Step::wait)
+    if (!lock || !call.commands() ||
+        stop_slave(call.axis(), Hooks::stop_deceleration(call.block), call.fb_id()) == Step::wait)
         return Step::wait;
     return call.go(coming_to_rest, Step::wait);
 }

@@ -26,6 +26,8 @@
 /// - A block that ends gives back its keys and forgets its token.
 /// - From the moment the manager accepts a request until the block has left the state in which the answer came, nothing
 ///   disturbs it but a lost drive: checks pass, and a new edge or a fallen `Enable` waits.
+/// - A fall of `Enable` ends the block, also when it is set again before the block could follow; it then begins anew.
+/// - What a state has found of the axis's state and command before it begins a list still holds while it has the list.
 /// - A block with a `halt_state` goes there before it shows an error.
 /// - A command that a stop has met starts no movement afterwards, also when the stop was over before the block's next call.
 #pragma once
@@ -42,6 +44,7 @@
 #include "error_numbers.h"
 
 #include <cstdint>
+#include <optional>
 #include <type_traits>
 
 namespace motion_library
@@ -62,7 +65,7 @@ class BlockCall
 {
 public:
     BlockCall(Block& block, const BlockRules<Block>& rules)
-        : block(block), kept(kept_of(block)), rules_(rules), trigger_(trigger_of(block))
+        : block(block), kept(kept_of(block)), rules_(rules), trigger_(trigger_of(block) && !fall_waits(block))
     {}
 
     Block& block;
@@ -210,8 +213,12 @@ public:
 
     // ---- Lists
 
-    /// Begins a list for the axis, also when the block holds the list lock already.
-    ParameterList list() { return ParameterList(latched_axis(), kept.ListLockKey, noted_stops()); }
+    /// Begins a list for the axis, also when the block holds the list lock already. It fails when a more urgent task has
+    /// taken or stopped the axis since the state began, so that the state makes its checks again.
+    ParameterList list()
+    {
+        return ParameterList(latched_axis(), kept.ListLockKey, noted_stops(), hand_over_mark_);
+    }
 
     /// Sends a list and goes to the state that waits for its answer. See `ParameterList::send`.
     Step send(ParameterList& list, ListKind kind, uint8_t waiting_state, uint16_t action = ncINIT,
@@ -431,8 +438,9 @@ private:
     const BlockRules<Block> rules_;
     const bool trigger_; ///< read once: a more urgent task may change the input during the call
     bool result_shown_ = false;
-    bool starting_ = false;  ///< triggered, and still in `idle_state`
-    bool held_back_ = false; ///< a check has said "not yet"
+    bool starting_ = false;                  ///< triggered, and still in `idle_state`
+    bool held_back_ = false;                 ///< a check has said "not yet"
+    std::optional<uint32_t> hand_over_mark_; ///< taken when the running state began
     uint8_t starts_ = 0;
     uint8_t output_count_ = 0;
     uint16_t event_ = 0;

@@ -10,6 +10,7 @@
 /// | `Done`, `CommandAborted`              | `Token` of a block that commands the axis                         |
 /// | those of `clear_status_outputs`       | `DeferredError` of a block that halts before it shows an error    |
 /// |                                       | `uint8_t AbortLatch` of a block that starts movements             |
+/// |                                       | `bool EnableFell` of a block with `Enable` that sends requests    |
 /// |                                       | the keys of `held_keys.h`                                         |
 #pragma once
 
@@ -42,6 +43,8 @@ template <class Block> concept HasMasterParId = requires(Block block) { block.Ma
 template <class Block> concept HasToken = requires(Block block) { kept_of(block).Token; };
 template <class Block> concept HasDeferredError = requires(Block block) { kept_of(block).DeferredError; };
 template <class Block> concept HasAbortLatch = requires(Block block) { { kept_of(block).AbortLatch } -> std::same_as<uint8_t&>; };
+template <class Block> concept HasEnableLatch = requires(Block block) { kept_of(block).EnableFell; };
+template <class Block> concept SendsRequests = requires(Block block) { kept_of(block).ListLockKey; } || requires(Block block) { kept_of(block).MessageLockKey; };
 // clang-format on
 
 /// Returns the input that starts a block: `Execute` or `Enable`.
@@ -52,6 +55,17 @@ constexpr bool trigger_of(const Block& block)
         return block.Execute;
     else
         return block.Enable;
+}
+
+/// Returns whether `Enable` has fallen while the block worked, and the block has not ended since.
+template <class Block>
+constexpr bool fall_waits(const Block& block)
+{
+    static_assert(HasExecute<Block> || !SendsRequests<Block> || HasEnableLatch<Block>,
+                  "a block that waits for answers has to remember a short fall of Enable");
+    if constexpr (HasEnableLatch<Block>)
+        return kept_of(block).EnableFell;
+    return false;
 }
 
 /// Returns the input that names the axis which the block works on.

@@ -55,8 +55,11 @@ void BlockCall<Block>::begin_call()
     if (!bound())
         return lose_library();
     note_stops();
-    if (working())
-        find_lost_drive();
+    if (!working())
+        return;
+    find_lost_drive();
+    if constexpr (HasEnableLatch<Block>)
+        kept.EnableFell |= !trigger_;
 }
 
 template <class Block>
@@ -75,7 +78,7 @@ void BlockCall<Block>::end_call()
         show_work();
     else
         end();
-    if (HasExecute<Block> ? !block.Busy && !edge_waits() : !trigger_)
+    if (HasExecute<Block> ? !block.Busy && !edge_waits() : !trigger_of(block))
         forget_stops(block);
 }
 
@@ -155,6 +158,10 @@ Step BlockCall<Block>::run_step(StepFunction& step)
         return Step::wait;
     const auto state = kept.State;
     for_each_key([](const HeldKey& held) { look_for_answer(held.lock, held.key); });
+    if constexpr (SendsRequests<Block>) {
+        if (has_axis())
+            hand_over_mark_ = hand_over_mark(object());
+    }
     const Step result = step();
     if (kept.State == state)
         return result;
@@ -348,6 +355,8 @@ template <class Block>
 void BlockCall<Block>::end()
 {
     let_go();
+    if constexpr (HasEnableLatch<Block>)
+        kept.EnableFell = false;
     if (kept.State != error_state)
         kept.ErrorNumber = 0;
     clear_outputs(kept.State == done_state);

@@ -31,6 +31,12 @@ inline bool is_stopped(const McObj& object)
            state == state_homing || state == state_brake_test;
 }
 
+/// Returns what changes whenever the axis changes its hands or its state.
+inline uint32_t hand_over_mark(const McObj& object)
+{
+    return uint32_t{object.axisState} << 16 | object.lastToken << 8 | object.cmdCounter;
+}
+
 /// Returns a number, never 0, that changes whenever the axis is stopped, switched off or homed, or gets an error.
 inline uint8_t stop_mark(const McObj& object) { return object.stopCount | 0x80; }
 

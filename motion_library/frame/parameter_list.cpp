@@ -87,13 +87,18 @@ void await_list_answer(McObj& object)
     object.parArrayLock.awaited = {.sign = {&list.done, &list.error, &list.refused}};
 }
 
-ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark)
+ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark,
+                             std::optional<uint32_t> hand_over)
     : axis_(axis), key_(key), stop_mark_(stop_mark),
       keeps_list_lock_(holds(object_of(axis).parArrayLock, key))
 {
     if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, key))
         return;
     locked_ = lockMcObj(axis);
+    if (locked_ && hand_over && *hand_over != hand_over_mark(object_of(axis))) {
+        unlockMcObj(axis);
+        locked_ = false;
+    }
     if (!locked_ && !keeps_list_lock_)
         unlockMcObjParArray(axis, key);
 }

@@ -15,6 +15,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <optional>
 #include <type_traits>
 
 struct DRX40AXIS_typ;
@@ -83,8 +84,10 @@ void void_shadow(Value& shadow)
 class ParameterList
 {
 public:
-    /// With a `stop_mark`, a movement is not sent when the axis has been stopped since the mark was taken.
-    ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark = 0);
+    /// With a `stop_mark`, a movement is not sent when the axis has been stopped since the mark was taken. With a
+    /// `hand_over_mark` that is no longer the axis's, the list fails.
+    ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark = 0,
+                  std::optional<uint32_t> hand_over = {});
     ~ParameterList();
     ParameterList(const ParameterList&) = delete;
     ParameterList& operator=(const ParameterList&) = delete;

@@ -48,7 +48,8 @@ struct MC_KQ_AutControl_typ
     uint8_t MasterListLockKey;
     uint8_t MasterSendLockKey;
     uint8_t ReceiveLockKey;
-    uint8_t reserved_2110[6];
+    bool EnableFell;
+    uint8_t reserved_2111[5];
     bool Enable;          ///< in
     bool Signal1;         ///< in; the automat's signal is set when this rises, and reset when it falls
     bool Signal2;         ///< in
@@ -100,7 +101,8 @@ struct MC_KQ_AutCommand_typ
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
     uint8_t AbortLatch;
-    uint8_t reserved_54[38];
+    bool EnableFell;
+    uint8_t reserved_55[37];
     bool Enable;         ///< in
     bool Start;          ///< in
     bool Halt;           ///< in, halts the slave; the automat can be restarted

@@ -75,7 +75,8 @@ struct MC_ReadAxisError_typ
     bool Error;       ///< out
     uint8_t AcknowledgeLatch;
     uint8_t MessageLockKey;
-    uint16_t RecordChecksum;
+    uint16_t RecordChecksum : 15;
+    bool EnableFell : 1;
 };
 MOTION_BLOCK(MC_ReadAxisError);
 
@@ -101,7 +102,7 @@ struct MC_KQ_ReadAxisError_typ
     uint32_t reserved_72;
     uint16_t ModeLatch;
     bool AcknowledgeUsed;
-    uint8_t reserved_79;
+    bool EnableFell;
     bool AcknowledgesAll;
     ErrorTextConfig ConfigurationLatch;
     uint8_t reserved_112[12];

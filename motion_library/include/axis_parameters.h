@@ -195,7 +195,7 @@ struct MC_ReadParameter_typ
     bool Valid;  ///< out
     bool Busy;   ///< out
     bool Error;  ///< out
-    uint8_t reserved_24;
+    bool EnableFell;
 };
 MOTION_BLOCK(MC_ReadParameter);
 

@@ -91,7 +91,8 @@ struct MC_KQ_CamDwell_typ
     uint8_t StartLatch;
     uint8_t EndLatch;
     uint8_t AbortLatch;
-    uint8_t reserved_175[9];
+    bool EnableFell;
+    uint8_t reserved_176[8];
 };
 MOTION_BLOCK(MC_KQ_CamDwell);
 
@@ -136,7 +137,8 @@ struct MC_KQ_AutoCamDwell_typ
     uint16_t DeferredError;
     int32_t ConfirmedDwell; ///< the dwell that the drive has
     uint8_t Request;
-    uint8_t reserved_117[11];
+    bool EnableFell;
+    uint8_t reserved_118[10];
     uint16_t StateOffset; ///< place of the automat's state in the cyclic values
     uint8_t CyclicMark;
     uint8_t MasterListLockKey;

@@ -35,7 +35,8 @@ struct CamSwitchState_typ
     uint8_t TrackCommand; ///< when the drive changes to another track
     uint8_t SlotLatch;
     uint8_t NumberLatch;
-    uint8_t reserved_28[2];
+    bool EnableFell;
+    uint8_t reserved_29;
     uint8_t State;
     uint8_t OwnerId;
 };

@@ -122,7 +122,7 @@ struct MC_KQ_CamTransition_typ
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     uint8_t Token;
-    uint8_t reserved_215;
+    bool EnableFell;
     int32_t NextEntry; ///< the next position of a master axis at which the automat can enter the cam
     uint8_t reserved_220[3];
     bool Enable;           ///< in

@@ -115,6 +115,7 @@ struct MC_KQ_CrossCutterControl_typ
         uint8_t SendChannel;
         uint8_t ReceiveChannel;
         uint8_t ListLockKey;
+        bool EnableFell;
         uint8_t CyclicLockKey;
         uint8_t MasterListLockKey;
         uint8_t MasterSendLockKey;

@@ -106,7 +106,8 @@ struct MC_KQ_CyclicRead_typ
     uint8_t EntryIndex;
     uint8_t State;
     uint8_t CyclicLockKey;
-    uint8_t reserved_46[2];
+    bool EnableFell;
+    uint8_t reserved_47;
     bool Enable; ///< in
     bool Valid;  ///< out
     bool Busy;   ///< out
@@ -134,7 +135,7 @@ struct MC_KQ_CyclicWrite_typ
     uint16_t DataTypeLatch;
     uint8_t SlotIndex;
     uint8_t ValueSize;
-    uint8_t reserved_40;
+    bool EnableFell;
     uint8_t State;
     uint8_t CyclicLockKey;
     uint8_t reserved_43[5];

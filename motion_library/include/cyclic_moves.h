@@ -54,7 +54,7 @@ struct MC_KQ_MoveCyclicPosition_typ
     uint16_t DeferredError;
     /// A position outside the period was given: all further ones of this start are absolute.
     bool cyclicAbsolute;
-    uint8_t reserved_65;
+    bool EnableFell;
     uint16_t ErrorNumber;
     uint8_t reserved_68[2];
     uint16_t ReceiveIndex;
@@ -107,7 +107,8 @@ struct MC_KQ_MoveCyclicVelocity_typ
     uint8_t reserved_70[2];
     uint8_t State;
     uint8_t AbortLatch;
-    uint8_t reserved_74[2];
+    bool EnableFell;
+    uint8_t reserved_75;
     bool Enable;         ///< in
     bool Active;         ///< out: the drive follows the set values
     bool Busy;           ///< out
@@ -156,7 +157,7 @@ struct MC_KQ_MoveCyclicPositionExt_typ
     uint16_t ErrorNumber;
     uint8_t reserved_80[2];
     uint16_t ReceiveIndex;
-    uint8_t reserved_84;
+    bool EnableFell;
     uint8_t ReceiveLockKey;
     uint8_t reserved_86[2];
     uint8_t ListLockKey;
@@ -214,7 +215,7 @@ struct MC_KQ_MoveCyclicVelocityExt_typ
     uint8_t reserved_78;
     uint8_t ReceiveLockKey;
     uint8_t AbortLatch;
-    uint8_t reserved_81;
+    bool EnableFell;
     uint8_t State;
     uint8_t StatusReads;
     bool Enable;         ///< in

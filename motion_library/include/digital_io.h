@@ -21,7 +21,8 @@ struct DigitalReadState_typ
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     uint8_t State;
-    uint8_t reserved_13[11];
+    bool EnableFell;
+    uint8_t reserved_14[10];
 };
 
 /// Shows an input for as long as it is enabled. `Slot` and the number are taken when `Enable` rises. All inputs of a slot

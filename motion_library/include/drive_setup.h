@@ -315,7 +315,7 @@ struct MC_KQ_SetHardwareInputs_typ
     DRX40AXIS_typ* AxisLatch;
     uint8_t reserved_12[4];
     uint16_t ErrorNumber;
-    uint8_t reserved_18;
+    bool EnableFell;
     uint8_t Forced;
     uint8_t State;
     uint8_t ListLockKey;

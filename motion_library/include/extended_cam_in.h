@@ -114,7 +114,8 @@ struct MC_KQ_CamIn_typ
         bool StartWasSignal; ///< the last list has asked an automat that was running to enter the cam again
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;
-        uint8_t reserved[39];
+        bool EnableFell;
+        uint8_t reserved[38];
     } Internal;
 
     bool Enable;           ///< in

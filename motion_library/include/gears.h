@@ -232,7 +232,8 @@ struct MC_KQ_GearIn_typ
     uint16_t reserved_98;
     uint16_t DeferredError;
     bool SignalWanted; ///< the waiting update has to switch the automat to its factors
-    uint8_t reserved_103[5];
+    bool EnableFell;
+    uint8_t reserved_104[4];
     uint8_t CyclicMark;
     uint8_t AbortLatch;
     bool Enable;         ///< in

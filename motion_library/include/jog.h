@@ -28,7 +28,7 @@ struct MC_KQ_JogVelocity_typ
     bool ErrorLatch;
     uint8_t reserved_43;
     uint16_t ErrorNumber;
-    uint8_t reserved_46;
+    bool EnableFell;
     uint8_t State;
     uint8_t Halting;
     bool Active;
@@ -88,7 +88,7 @@ struct MC_KQ_JogLimitPosition_typ
     uint8_t reserved_88[4];
     uint16_t DeferredError;
     bool Active;
-    uint8_t reserved_95;
+    bool EnableFell;
     bool Enable;         ///< in
     bool JogPositive;    ///< in
     bool JogNegative;    ///< in
@@ -131,7 +131,7 @@ struct MC_KQ_JogTargetPosition_typ
     uint8_t Token;
     uint8_t ListLockKey;
     bool Active;
-    uint8_t reserved_63;
+    bool EnableFell;
     float VelocityLatch;
     float AccelerationLatch;
     float DecelerationLatch;

@@ -45,7 +45,7 @@ struct MC_LimitLoad_typ
     uint8_t DirectionLatch;
     LimiterShare Share;
     uint16_t ErrorNumber;
-    uint8_t reserved_22;
+    bool EnableFell;
     uint8_t State;
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
@@ -87,7 +87,7 @@ struct MC_KQ_LimitLoad_typ
     uint16_t ErrorNumber;
     uint8_t reserved_44;
     uint8_t State;
-    uint8_t reserved_46;
+    bool EnableFell;
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
     uint8_t reserved_49[3];
@@ -133,7 +133,7 @@ struct MC_KQ_LimitLoadCam_typ
     LimiterShare Share;
     uint8_t reserved_63;
     uint16_t ErrorNumber;
-    uint8_t reserved_66;
+    bool EnableFell;
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
     uint8_t reserved_69[3];

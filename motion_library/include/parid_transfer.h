@@ -263,7 +263,8 @@ struct MC_KQ_ReadCyclicPosition_typ
     uint8_t ListLockKey;
     uint8_t SendLockKey;
     uint8_t CyclicMark;
-    uint8_t reserved_37[11];
+    bool EnableFell;
+    uint8_t reserved_38[10];
     bool Enable; ///< in
     bool Valid;  ///< out
     bool Busy;   ///< out

@@ -123,7 +123,8 @@ struct MC_KQ_MechPosDeviationComp_typ
         CamProfile_typ Profile;
         float Masters[most_deviation_points]; ///< drive units
         float Values[most_deviation_points];
-        uint8_t reserved[72];
+        bool EnableFell;
+        uint8_t reserved[71];
     } Internal;
 
     bool Enable; ///< in

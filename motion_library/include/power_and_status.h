@@ -178,5 +178,6 @@ struct MC_ReadActualTorque_typ
     bool Busy;   ///< out
     bool Error;  ///< out
     bool ErrorLatch;
+    bool EnableFell;
 };
 MOTION_BLOCK(MC_ReadActualTorque);

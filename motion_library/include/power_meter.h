@@ -60,7 +60,8 @@ struct MC_KQ_PowerMeter_typ
     uint8_t CyclicLockKey;
     uint8_t State;
     uint8_t TriggerLatch;
-    uint8_t reserved_148[132];
+    bool EnableFell;
+    uint8_t reserved_149[131];
     bool Enable;  ///< in
     bool Trigger; ///< in: goes to the drive, unless there is a `TriggerParID`; may be a pulse
     bool Valid;   ///< out

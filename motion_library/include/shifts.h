@@ -95,7 +95,8 @@ struct Shift_typ
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
     uint32_t UnitsFactor;
-    uint8_t reserved_88[4];
+    bool EnableFell;
+    uint8_t reserved_89[3];
     int32_t OutputReference;
     uint16_t reserved_96;
     uint16_t GeneratorIndex;
@@ -198,6 +199,7 @@ struct MC_KQ_OffsetVelocity_typ
     uint8_t State;
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
+    bool EnableFell;
     uint8_t ShiftLockKey;
     bool Enable;     ///< in
     bool Valid;      ///< out: the slave is coupled, and `ActualOffset` counts
@@ -261,6 +263,7 @@ struct MC_KQ_OffsetZone_typ
     uint8_t State;
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
+    bool EnableFell;
     uint8_t ShiftLockKey;
     uint8_t StartLatch;
     bool StepRefused;

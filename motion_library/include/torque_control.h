@@ -112,7 +112,7 @@ struct MC_KQ_TorqueControl_typ
     uint8_t reserved_103;
     uint16_t ValueOffset;
     uint8_t AbortLatch;
-    uint8_t reserved_107;
+    bool EnableFell;
     uint16_t StatusParID;
     uint8_t CyclicMark;
     bool Settling;      ///< the status may be older than the torque

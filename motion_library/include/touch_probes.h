@@ -162,7 +162,8 @@ struct MC_KQ_TouchProbe_typ
     uint8_t reserved_157[3];
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
-    uint8_t reserved_162[10];
+    bool EnableFell;
+    uint8_t reserved_163[9];
     uint16_t ValueOffset;
     uint8_t CyclicMark;
     uint8_t OwnerId;

@@ -64,7 +64,7 @@ struct MC_KQ_VelocityControl_typ
     uint8_t reserved_126[2];
     uint16_t DeferredError;
     uint8_t AbortLatch;
-    uint8_t reserved_131;
+    bool EnableFell;
     bool Enable;         ///< in
     bool SetGains;       ///< in, a rising edge writes the two gains; so does TRUE at `Enable`
     bool Active;         ///< out: the block has the axis, also during its stop

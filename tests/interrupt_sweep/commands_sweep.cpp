@@ -49,7 +49,8 @@ protected:
               std::function<void()> prepare = {})
     {
         block.habits.check = [&] { expect(machine, command); };
-        refusals.insert({error::movement_not_allowed, error::axis_state_not_allowed, error::aborted_by_other_block});
+        refusals.insert(
+            {error::movement_not_allowed, error::axis_state_not_allowed, error::aborted_by_other_block});
         machine.sweep({.one = block,
                        .other = GetParam() == Rival::stop ? stopping(machine) : moving(machine),
                        .winners = Winners::one,
@@ -69,8 +70,8 @@ private:
                    (has_speed ? std::abs(axis.status.speed - *command.speed) < 1
                               : axis.status.speed != -rival_speed);
         };
-        EXPECT_TRUE(machine.until(holds)) << "at last in state " << int{axis.plcopen_state} << " at speed "
-                                          << axis.status.speed;
+        EXPECT_TRUE(machine.until(holds))
+            << "at last in state " << int{axis.plcopen_state} << " at speed " << axis.status.speed;
     }
 
     /// Nothing moves under the stop, nor when it is released.
@@ -105,9 +106,9 @@ private:
                        ? move_.InVelocity
                        : move_.Busy && machine.axis.plcopen_state == plcopen_state::continuous_motion;
         };
-        return {move_,
-                {.arrived = runs,
-                 .check = [&machine] { expect(machine, {plcopen_state::continuous_motion, -rival_speed}); }}};
+        return {move_, {.arrived = runs, .check = [&machine] {
+                            expect(machine, {plcopen_state::continuous_motion, -rival_speed});
+                        }}};
     }
 
     MC_Stop_typ stop_{};
@@ -253,7 +254,8 @@ TEST_P(Commands, MC_KQ_AutControl)
         control.Start = control.DataInitialized;
     };
     meet(machine,
-         {control, {.arrived = runs, .each_call = write_and_start, .stands_by = [&] { return control.Start; }}},
+         {control,
+          {.arrived = runs, .each_call = write_and_start, .stands_by = [&] { return control.Start; }}},
          follows_master);
 }
 
@@ -263,7 +265,9 @@ TEST_P(Commands, MC_KQ_AutCommand)
     const CamAutData_typ data = gear_automat(machine);
     const auto write = [&] {
         machine.execute(MC_KQ_InitAutData_typ{.Slave = &machine.axis,
-.StateSelect = automat_select::all, .EventSelect = automat_select::all, .AutData = &data});
+                                              .StateSelect = automat_select::all,
+                                              .EventSelect = automat_select::all,
+                                              .AutData = &data});
     };
     MC_KQ_AutCommand_typ command{.Slave = &machine.axis, .Deceleration = steep};
     const auto runs = [&] { return command.Valid && machine.axis.plcopen_state == coupled.state; };

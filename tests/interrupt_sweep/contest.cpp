@@ -168,7 +168,8 @@ void Machine::bring_up(bool switched_off)
         ASSERT_TRUE(until([&] {
             plc.call(move);
             return master.plcopen_state == plcopen_state::continuous_motion;
-        })) << "the master does not run: error " << move.ErrorID;
+        })) << "the master does not run: error "
+            << move.ErrorID;
     }
     power_.Enable = !switched_off;
     ASSERT_TRUE(until([&] { return switched_off ? !power_.Busy : power_.Status; }))
@@ -257,7 +258,8 @@ void Machine::clean_up()
             stop.Execute = !stop.Done && !stop.Error && (stop.Busy || (!standstill && power_.Status));
             plc.call(stop);
             return at_rest() && !stop.Execute && stop.State == 0 && !moves();
-        })) << "no rest: " << outputs();
+        })) << "no rest: "
+            << outputs();
     }
     EXPECT_TRUE(until([&] { return is_idle(*slow_.block) && is_idle(*urgent_.block); })) << outputs();
     slow_.called = urgent_.called = false;
@@ -331,8 +333,8 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
         for (const int moment : find_moments(contest, timing)) {
             if (has_failed())
                 return;
-            SCOPED_TRACE(testing::Message()
-                         << slow.name << " in call " << moment << " by " << urgent.name << ", " << timing.name);
+            SCOPED_TRACE(testing::Message() << slow.name << " in call " << moment << " by " << urgent.name
+                                            << ", " << timing.name);
             plc.interrupt_sweep(
                 [&] {
                     if (has_failed())

@@ -40,7 +40,10 @@ struct Habits
 };
 
 template <class Block>
-concept FunctionBlock = requires { Block::exported_name; };
+concept FunctionBlock = requires
+{
+    Block::exported_name;
+};
 
 /// A block as the trials see it.
 class Contender
@@ -81,7 +84,7 @@ struct Contest
     Contender other;
     Winners winners = Winners::both;
     std::set<uint16_t> refusals = {};
-    bool alike = false;       ///< the two do the same, so only the first needs to be the slow one
+    bool alike = false;      ///< the two do the same, so only the first needs to be the slow one
     bool books_anew = false; ///< slots, drive blocks, channels and cams are free before each trial
     bool switched_off = false;
     /// Before each trial, when the axes are ready.
@@ -133,10 +136,10 @@ private:
     bench::PlkBus* const bus_;
 
 public:
-    DRX40AXIS_typ& axis;       ///< real, switched on and homed
-    DRX40AXIS_typ& twin;       ///< the virtual axis of the same drive channel
-    DRX40AXIS_typ& other_axis; ///< real, on the other drive
-    DRX40AXIS_typ& master;     ///< the virtual axis of the other drive; it runs at `master_speed`
+    DRX40AXIS_typ& axis;                ///< real, switched on and homed
+    DRX40AXIS_typ& twin;                ///< the virtual axis of the same drive channel
+    DRX40AXIS_typ& other_axis;          ///< real, on the other drive
+    DRX40AXIS_typ& master;              ///< the virtual axis of the other drive; it runs at `master_speed`
     bench::SimulatedDrive* const drive; ///< of `axis`; 0 when it is emulated
 
 private:
@@ -195,13 +198,17 @@ bool success_of(const Block& block)
         return block.output;                                                                                 \
     else
 
-    FIRST_OF(Done) FIRST_OF(InOperation) FIRST_OF(Valid) FIRST_OF(Active) FIRST_OF(InVelocity) FIRST_OF(InGear)
-    FIRST_OF(InSync) return false;
+    FIRST_OF(Done)
+    FIRST_OF(InOperation) FIRST_OF(Valid) FIRST_OF(Active) FIRST_OF(InVelocity) FIRST_OF(InGear)
+        FIRST_OF(InSync) return false;
 #undef FIRST_OF
 }
 
 template <FunctionBlock Block>
-Contender::Contender(Block& block, Habits habits) : name(Block::exported_name), ends_with_trigger(requires { block.Enable; } || std::is_same_v<Block, MC_Stop_typ>), habits(std::move(habits))
+Contender::Contender(Block& block, Habits habits)
+    : name(Block::exported_name),
+      ends_with_trigger(requires { block.Enable; } || std::is_same_v<Block, MC_Stop_typ>),
+      habits(std::move(habits))
 {
     set_trigger = [&block](bool level) {
         if constexpr (requires { block.Execute; })

@@ -45,8 +45,8 @@ template <class Value>
 Value value_in_drive(Machine& machine, DRX40AXIS_typ& axis, uint16_t par_id)
 {
     Value value{};
-    machine.execute(
-        MC_KQ_ReadParID_typ{.Axis = &axis, .ParID = par_id, .DataAddress = &value, .DataType = any_data_type});
+    machine.execute(MC_KQ_ReadParID_typ{
+        .Axis = &axis, .ParID = par_id, .DataAddress = &value, .DataType = any_data_type});
     return value;
 }
 
@@ -64,8 +64,10 @@ TEST(SharedLocks, ReadersOfParametersGetTheirOwnValues)
 {
     Machine machine(Drive::emulated);
     int32_t end = 0;
-    MC_KQ_ReadParID_typ number{
-        .Axis = &machine.axis, .ParID = parid::software_end_positive, .DataAddress = &end, .DataType = any_data_type};
+    MC_KQ_ReadParID_typ number{.Axis = &machine.axis,
+                               .ParID = parid::software_end_positive,
+                               .DataAddress = &end,
+                               .DataType = any_data_type};
     MC_KQ_ReadParIDText_typ text{.Axis = &machine.axis, .ParID = parid::software_end_negative};
     MC_KQ_ReadParIDText_typ other_text{.Axis = &machine.axis, .ParID = parid::software_end_positive};
     const Contender reads_text = {text, {.check = [&] { EXPECT_STREQ(text.DataText, "-8000000"); }}};
@@ -85,7 +87,8 @@ TEST(SharedLocks, AUsersListAndAWrittenParameterBothArrive)
     MC_WriteParameter_typ write{
         .Axis = &machine.axis, .ParameterNumber = plcopen_parameter::sw_limit_pos, .Value = 5000};
     machine.sweep({.one = send_list, .other = write, .check = [&] {
-                       EXPECT_EQ(machine.written(parid::lag_error_warning), std::vector{std::bit_cast<uint32_t>(100.0F)});
+                       EXPECT_EQ(machine.written(parid::lag_error_warning),
+                                 std::vector{std::bit_cast<uint32_t>(100.0F)});
                        EXPECT_EQ(machine.written(parid::software_end_positive), std::vector{5000U});
                    }});
 }
@@ -112,11 +115,9 @@ TEST(SharedLocks, AnEncoderIsHomedByOneBlockAtATime)
     Machine machine(Drive::simulated);
     MC_KQ_HomeDrxEncoder_typ one = homing_of_encoder(machine);
     MC_KQ_HomeDrxEncoder_typ other = one;
-    machine.sweep({.one = one,
-                   .other = other,
-                   .winners = Winners::one_or_both,
-                   .alike = true,
-                   .check = [&] { EXPECT_NE(one.HomingNumber, other.HomingNumber); }});
+    machine.sweep({.one = one, .other = other, .winners = Winners::one_or_both, .alike = true, .check = [&] {
+                       EXPECT_NE(one.HomingNumber, other.HomingNumber);
+                   }});
 }
 
 // ---- The stop settings
@@ -126,7 +127,8 @@ TEST(SharedLocks, TheFirstStopKeepsTheAxis)
     Machine machine(Drive::emulated);
     MC_Stop_typ one{.Axis = &machine.axis};
     MC_Stop_typ other = one;
-    const Habits holds_axis = {.check = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::stopping); }};
+    const Habits holds_axis = {
+        .check = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::stopping); }};
     const auto never_aborted = [](const MC_Stop_typ& stop, Habits habits) {
         habits.each_call = [&stop](int) { EXPECT_FALSE(stop.CommandAborted); };
         return habits;
@@ -143,8 +145,10 @@ TEST(SharedLocks, TheFirstStopKeepsTheAxis)
 /// A block that reads a parameter of the simulated drive in every cycle, and finds its value.
 struct CyclicReader
 {
-    CyclicReader(Machine& machine, DRX40AXIS_typ& axis, uint16_t par_id, uint16_t mode = cyclic_read_mode::in_turn)
-        : block{.Axis = &axis, .ParID = par_id, .DataAddress = &value, .DataType = any_data_type, .Mode = mode}
+    CyclicReader(Machine& machine, DRX40AXIS_typ& axis, uint16_t par_id,
+                 uint16_t mode = cyclic_read_mode::in_turn)
+        : block{
+              .Axis = &axis, .ParID = par_id, .DataAddress = &value, .DataType = any_data_type, .Mode = mode}
     {
         machine.drive->set<uint32_t>(par_id, par_id);
     }
@@ -170,12 +174,17 @@ TEST(SharedLocks, WriteSlotsAreGivenOnce)
 {
     Machine machine(Drive::simulated);
     uint32_t values[2] = {};
-    MC_KQ_CyclicWrite_typ one{
-        .Axis = &machine.axis, .ParID = parid::speed_gain, .DataAddress = &values[0], .DataType = any_data_type};
-    MC_KQ_CyclicWrite_typ other{
-        .Axis = &machine.twin, .ParID = parid::lag_error_warning, .DataAddress = &values[1], .DataType = any_data_type};
+    MC_KQ_CyclicWrite_typ one{.Axis = &machine.axis,
+                              .ParID = parid::speed_gain,
+                              .DataAddress = &values[0],
+                              .DataType = any_data_type};
+    MC_KQ_CyclicWrite_typ other{.Axis = &machine.twin,
+                                .ParID = parid::lag_error_warning,
+                                .DataAddress = &values[1],
+                                .DataType = any_data_type};
     const auto writes = [&](MC_KQ_CyclicWrite_typ& block, const uint32_t& value) {
-        return Contender(block, {.check = [&] { EXPECT_EQ(machine.drive->get<uint32_t>(block.ParID), value); }});
+        return Contender(block,
+                         {.check = [&] { EXPECT_EQ(machine.drive->get<uint32_t>(block.ParID), value); }});
     };
     machine.sweep({.one = writes(one, values[0]),
                    .other = writes(other, values[1]),
@@ -187,7 +196,9 @@ TEST(SharedLocks, WriteSlotsAreGivenOnce)
 /// The simulated drive ends an interval in every tenth cycle.
 MC_KQ_PowerMeter_typ counting_meter(Machine& machine)
 {
-    machine.plc.program(3, [&machine, intervals = uint16_t{0}]() mutable { machine.drive->set(parid::powermeter_cycle_counter, ++intervals); });
+    machine.plc.program(3, [&machine, intervals = uint16_t{0}]() mutable {
+        machine.drive->set(parid::powermeter_cycle_counter, ++intervals);
+    });
     return {.Axis = &machine.axis, .Mode = power_meter_mode::drive_mode_1, .IntervalTime = 1000};
 }
 
@@ -210,18 +221,17 @@ TEST(SharedLocks, DriveBlocksAreGivenOnce)
                              .Flags = probe_flag::without_window};
     MC_KQ_TouchProbe_typ other = one;
     other.Axis = &machine.twin;
-    machine.sweep({.one = one,
-                   .other = other,
-                   .alike = true,
-                   .books_anew = true,
-                   .check = [&] { expect_created(machine, 4); }});
+    machine.sweep({.one = one, .other = other, .alike = true, .books_anew = true, .check = [&] {
+                       expect_created(machine, 4);
+                   }});
 }
 
 TEST(SharedLocks, ATouchProbeSlotHasOneBlock)
 {
     Machine machine(Drive::emulated);
-    MC_TouchProbe_typ one{.Axis = &machine.axis,
-                          .TriggerInput = {trigger_source::trigger1, trigger_edge::rising, probe_position::actual, 1}};
+    MC_TouchProbe_typ one{
+        .Axis = &machine.axis,
+        .TriggerInput = {trigger_source::trigger1, trigger_edge::rising, probe_position::actual, 1}};
     MC_TouchProbe_typ other = one;
     other.Axis = &machine.twin;
     // No trigger comes, and a probe outlives `Execute`.
@@ -231,8 +241,9 @@ TEST(SharedLocks, ATouchProbeSlotHasOneBlock)
             abort.Execute = !abort.Execute && probe.Busy && !one.Execute && !other.Execute;
             machine.plc.call(abort);
         };
-        return Contender(probe, {.arrived = [&probe] { return probe.Busy && probe.ConfiguredAxis != nullptr; },
-                                 .each_call = end_without_execute});
+        return Contender(probe,
+                         {.arrived = [&probe] { return probe.Busy && probe.ConfiguredAxis != nullptr; },
+                          .each_call = end_without_execute});
     };
     machine.sweep({.one = waits(one), .other = waits(other), .winners = Winners::one, .alike = true});
 }
@@ -274,7 +285,8 @@ TEST(SharedLocks, SendChannelsAreGivenOnce)
 Contender transferring(Machine& machine, MC_KQ_InitMasterParIDTransfer_typ& block)
 {
     const auto arrives = [&] {
-        EXPECT_NEAR(value_in_drive<int32_t>(machine, *block.Slave, block.ReceiveParID), block.Master->status.position, 10);
+        EXPECT_NEAR(value_in_drive<int32_t>(machine, *block.Slave, block.ReceiveParID),
+                    block.Master->status.position, 10);
     };
     return {block, {.check = arrives}};
 }
@@ -305,7 +317,8 @@ TEST(SharedLocks, TwoDrivesSendEachOtherValues)
 TEST(SharedLocks, CyclicSetValuesHaveAReceiveChannelOfTheirOwn)
 {
     Machine machine(Drive::emulated);
-    MC_KQ_MoveCyclicVelocity_typ move{.Axis = &machine.twin, .Velocity = 500, .Acceleration = steep, .Deceleration = steep};
+    MC_KQ_MoveCyclicVelocity_typ move{
+        .Axis = &machine.twin, .Velocity = 500, .Acceleration = steep, .Deceleration = steep};
     MC_KQ_InitMasterParIDTransfer_typ transfer{.Master = &machine.master, .Slave = &machine.axis};
     machine.sweep({.one = {move, {.check = [&] { EXPECT_EQ(machine.twin.status.speed, move.Velocity); }}},
                    .other = transferring(machine, transfer),
@@ -320,8 +333,11 @@ const CamProfile_typ steep_cam = line_cam(1000, 2000);
 /// Returns where the cam of a data object ends.
 float end_of_cam(Machine& machine, const char (&name)[13])
 {
-    MC_KQ_GetCamSlavePosition_typ ask{
-        .Master = &machine.twin, .Slave = &machine.axis, .MasterPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1};
+    MC_KQ_GetCamSlavePosition_typ ask{.Master = &machine.twin,
+                                      .Slave = &machine.axis,
+                                      .MasterPosition = 1000,
+                                      .MasterFactor = 1,
+                                      .SlaveFactor = 1};
     std::memcpy(ask.DataObjectName, name, sizeof(name));
     return machine.execute(ask).SlavePosition;
 }
@@ -335,12 +351,10 @@ TEST(SharedLocks, PlacesInTheCamTableAreGivenOnce)
     MC_CamTableSelect_typ other{.Slave = &machine.twin, .CamTable = "STEEP"};
     const auto& table = motion_library::object_of(&machine.axis).mcMod->camProfile;
     const auto is_listed = [&](MC_CamTableSelect_typ& block) {
-        return Contender(block, {.check = [&] { EXPECT_STREQ(table[block.CamTableID - 1].name, block.CamTable); }});
+        return Contender(block,
+                         {.check = [&] { EXPECT_STREQ(table[block.CamTableID - 1].name, block.CamTable); }});
     };
-    machine.sweep({.one = is_listed(one),
-                   .other = is_listed(other),
-                   .alike = true,
-                   .books_anew = true});
+    machine.sweep({.one = is_listed(one), .other = is_listed(other), .alike = true, .books_anew = true});
 }
 
 TEST(SharedLocks, DownloadsOfOneAxisBringTheirOwnData)
@@ -370,17 +384,19 @@ TEST(SharedLocks, SavedCamsGetTheirOwnNames)
     MC_KQ_SaveCamProfileObj_typ other{.DataObjectName = "OTHER", .DataAddress = &cams[1].head};
     const auto saves = [&](MC_KQ_SaveCamProfileObj_typ& block) {
         return Contender(block, {.check = [&] {
-                             EXPECT_NEAR(end_of_cam(machine, block.DataObjectName), block.DataAddress->slave_period, 0.1);
+                             EXPECT_NEAR(end_of_cam(machine, block.DataObjectName),
+                                         block.DataAddress->slave_period, 0.1);
                          }});
     };
     int height = 0;
     machine.sweep({.one = saves(one),
                    .other = saves(other),
                    .alike = true,
-                   .prepare = [&] {
-                       for (CamProfile_typ& cam : cams)
-                           cam = line_cam(1000, ++height);
-                   },
+                   .prepare =
+                       [&] {
+                           for (CamProfile_typ& cam : cams)
+                               cam = line_cam(1000, ++height);
+                       },
                    .check = [&] { EXPECT_NE(one.Ident, other.Ident); }});
 }
 
@@ -395,8 +411,12 @@ TEST(SharedLocks, TheEquationsServeOneCamAtATime)
     } one = {{0, 10, 50, 60}}, other = {{0, -40, 20, 5}};
     const auto computes = [&](Calculation& own) {
         static constexpr float master[] = {0, 100, 200, 300};
-        own.block = {master, own.slave, std::size(master), &own.cam.head,
-                     {.mode = cam_interpolation::best_fit_degree_5, .numberOfPolynomials = 1, .masterPeriod = 300}};
+        own.block = {
+            master,
+            own.slave,
+            std::size(master),
+            &own.cam.head,
+            {.mode = cam_interpolation::best_fit_degree_5, .numberOfPolynomials = 1, .masterPeriod = 300}};
         machine.execute(own.block);
         return Contender(own.block, {.check = [&own, alone = bytes_of_cam(own.cam)] {
                              EXPECT_EQ(bytes_of_cam(std::exchange(own.cam, {})), alone);
@@ -412,16 +432,23 @@ TEST(SharedLocks, ErrorTextsGoToTheirOwnReaders)
     Machine machine(Drive::emulated);
     char texts[2][240];
     const auto into = [](char(&text)[240]) {
-        return ErrorTextConfig{text_format::terminated_lines, 80, sizeof(text), 0, text, BUILT_IN_ERROR_TEXTS};
+        return ErrorTextConfig{text_format::terminated_lines, 80, sizeof(text), 0, text,
+                               BUILT_IN_ERROR_TEXTS};
     };
     MC_KQ_GetErrorText_typ any{into(texts[0]), {.Number = error::axis_changed}};
-    MC_KQ_ReadAxisError_typ reader{.Axis = &machine.axis, .Mode = error_reading::with_text, .Configuration = into(texts[1])};
+    MC_KQ_ReadAxisError_typ reader{
+        .Axis = &machine.axis, .Mode = error_reading::with_text, .Configuration = into(texts[1])};
     const auto enter_error = [&] {
         MC_KQ_ReadParID_typ without_address{.Axis = &machine.axis, .ParID = parid::speed_gain};
         machine.execute(without_address, without_address.Error);
     };
     machine.sweep(
-        {.one = {any, {.check = [&] { EXPECT_STREQ(texts[0], "The axis object was changed since last function block call"); }}},
+        {.one = {any,
+                 {.check =
+                      [&] {
+                          EXPECT_STREQ(texts[0],
+                                       "The axis object was changed since last function block call");
+                      }}},
          .other = {reader,
                    {.arrived = [&] { return reader.ErrorRecordValid; },
                     .check = [&] { EXPECT_STREQ(texts[1], "The specified data address is invalid"); }}},
@@ -448,10 +475,14 @@ TEST(SharedLocks, SettingsOfTheParameterTraceGoToTheirOwnBlocks)
         MC_KQ_ParTraceConfig_typ load;
     } one = {{"one", storage_kind::file, 0, "USER"}}, other = {{"other", storage_kind::file, 0, "USER"}};
     const auto loads = [&](Settings& own, float time) {
-        own.data.Trace = {.tracing_time = time, .sampling_time = 0.001F, .channel = {{&machine.axis.head, parid::position_controller_set_position}}};
+        own.data.Trace = {.tracing_time = time,
+                          .sampling_time = 0.001F,
+                          .channel = {{&machine.axis.head, parid::position_controller_set_position}}};
         machine.execute(MC_KQ_ParTraceConfig_typ{trace_config_command::save, &own.data, own.file});
         own.load = {trace_config_command::load, &own.data, own.file};
-        return Contender(own.load, {.check = [&own, time] { EXPECT_EQ(std::exchange(own.data.Trace.tracing_time, 0), time); }});
+        return Contender(own.load, {.check = [&own, time] {
+                             EXPECT_EQ(std::exchange(own.data.Trace.tracing_time, 0), time);
+                         }});
     };
     machine.sweep({.one = loads(one, 0.25F), .other = loads(other, 0.5F), .alike = true});
 }
@@ -459,19 +490,23 @@ TEST(SharedLocks, SettingsOfTheParameterTraceGoToTheirOwnBlocks)
 // ---- What a drive has only once
 
 template <class Block>
-void sweep_two_of(Machine& machine, const Block& inputs, std::set<uint16_t> refusals, std::function<void()> prepare = {})
+void sweep_two_of(Machine& machine, const Block& inputs, std::set<uint16_t> refusals,
+                  std::function<void()> prepare = {})
 {
     Block one = inputs;
     Block other = inputs;
-    machine.sweep({.one = one, .other = other, .winners = Winners::one, .refusals = refusals, .alike = true, .prepare = prepare});
+    machine.sweep({.one = one,
+                   .other = other,
+                   .winners = Winners::one,
+                   .refusals = refusals,
+                   .alike = true,
+                   .prepare = prepare});
 }
 
 TEST(SharedLocks, AChannelHasOnePowerMeter)
 {
     Machine machine(Drive::simulated);
-    sweep_two_of(machine,
-                 counting_meter(machine),
-                 {error::block_already_active});
+    sweep_two_of(machine, counting_meter(machine), {error::block_already_active});
 }
 
 TEST(SharedLocks, AChannelHasOneVelocityControl)
@@ -490,7 +525,8 @@ TEST(SharedLocks, AChannelHasOneCompensation)
     Machine machine(Drive::simulated);
     machine.plc.program(1, [drive = machine.drive] {
         constexpr uint16_t running = 6;
-drive->set<uint16_t>(parid::backlash_status, drive->get<uint32_t>(parid::backlash_mode) != 0 ? running : 0);
+        drive->set<uint16_t>(parid::backlash_status,
+                             drive->get<uint32_t>(parid::backlash_mode) != 0 ? running : 0);
     });
     sweep_two_of(machine,
                  MC_KQ_MechPosDeviationComp_typ{.Axis = &machine.axis,
@@ -507,11 +543,14 @@ TEST(SharedLocks, ADirectionHasOneLoadLimit)
     MC_LimitLoad_typ backwards{.Axis = &machine.axis, .Load = 2, .Direction = load_direction::negative};
     MC_KQ_LimitLoad_typ whole{.Axis = &machine.axis};
     constexpr uint32_t limits_by_parameter = 2;
-    const auto is_on = [&] { EXPECT_EQ(machine.drive->get<uint32_t>(parid::torque_limiter_mode), limits_by_parameter); };
+    const auto is_on = [&] {
+        EXPECT_EQ(machine.drive->get<uint32_t>(parid::torque_limiter_mode), limits_by_parameter);
+    };
     const auto limits = [&](MC_LimitLoad_typ& block, uint16_t source) {
         return Contender(block, {.check = [&, source] {
                              is_on();
-                             EXPECT_EQ(machine.drive->get<float>(machine.drive->get<uint16_t>(source)), block.Load);
+                             EXPECT_EQ(machine.drive->get<float>(machine.drive->get<uint16_t>(source)),
+                                       block.Load);
                          }});
     };
     machine.sweep({.one = limits(forwards, parid::torque_limiter_parid_lim_t1_pos),
@@ -527,9 +566,11 @@ TEST(SharedLocks, ADriveSetsItselfUpForOneBlockAtATime)
 {
     Machine machine(Drive::simulated);
     machine.drive->set(parid::identification_quality, 90.0F);
-    MC_KQ_SetupInductionMotor_typ one{.Axis = &machine.axis, .Command = setup_command::start, .Parameters = {.Mode = 1}};
+    MC_KQ_SetupInductionMotor_typ one{
+        .Axis = &machine.axis, .Command = setup_command::start, .Parameters = {.Mode = 1}};
     MC_KQ_SetupInductionMotor_typ other = one;
-    const Habits leaves_axis = {.check = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::disabled); }};
+    const Habits leaves_axis = {
+        .check = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::disabled); }};
     machine.sweep({.one = {one, leaves_axis},
                    .other = {other, leaves_axis},
                    .winners = Winners::one_or_both,
@@ -538,7 +579,8 @@ TEST(SharedLocks, ADriveSetsItselfUpForOneBlockAtATime)
                    .switched_off = true});
 
     float gain = 5;
-    MC_KQ_WriteParID_typ write{.Axis = &machine.axis, .ParID = parid::speed_gain, .DataAddress = &gain, .DataType = any_data_type};
+    MC_KQ_WriteParID_typ write{
+        .Axis = &machine.axis, .ParID = parid::speed_gain, .DataAddress = &gain, .DataType = any_data_type};
     machine.sweep({.one = {one, leaves_axis}, .other = write, .switched_off = true});
 }
 
@@ -551,28 +593,43 @@ protected:
 
     /// The gear is left to itself.
     const std::function<void()> couple = [this] {
-        MC_GearIn_typ gear{.Master = &machine.twin, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
+        MC_GearIn_typ gear{
+            .Master = &machine.twin, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
         machine.execute(gear, gear.InGear);
         start = machine.axis.status.position;
     };
     int32_t start = 0;
 
-    MC_KQ_Offset_typ offset{
-        .Axis = &machine.axis, .Shift = 10, .Velocity = 5000, .Acceleration = steep, .Mode = shift_mode::in_time};
-    MC_KQ_Phasing_typ phase{
-        .Axis = &machine.axis, .Shift = 3, .Velocity = 5000, .Acceleration = steep, .Mode = shift_mode::in_time};
+    MC_KQ_Offset_typ offset{.Axis = &machine.axis,
+                            .Shift = 10,
+                            .Velocity = 5000,
+                            .Acceleration = steep,
+                            .Mode = shift_mode::in_time};
+    MC_KQ_Phasing_typ phase{.Axis = &machine.axis,
+                            .Shift = 3,
+                            .Velocity = 5000,
+                            .Acceleration = steep,
+                            .Mode = shift_mode::in_time};
 };
 
 TEST_F(Shifts, AnOffsetHasOneBlock)
 {
     sweep_two_of(machine, offset, {error::offset_shift_active}, couple);
     MC_KQ_OffsetVelocity_typ speed{.Axis = &machine.axis, .Acceleration = steep};
-    machine.sweep({.one = offset, .other = speed, .winners = Winners::one, .refusals = {error::offset_shift_active}, .prepare = couple});
+    machine.sweep({.one = offset,
+                   .other = speed,
+                   .winners = Winners::one,
+                   .refusals = {error::offset_shift_active},
+                   .prepare = couple});
 }
 
 TEST_F(Shifts, APhaseHasOneBlock)
 {
-    MC_Phasing_typ standard{.Master = &machine.twin, .Slave = &machine.axis, .PhaseShift = 5, .Velocity = 5000, .Acceleration = steep};
+    MC_Phasing_typ standard{.Master = &machine.twin,
+                            .Slave = &machine.axis,
+                            .PhaseShift = 5,
+                            .Velocity = 5000,
+                            .Acceleration = steep};
     machine.sweep({.one = phase,
                    .other = standard,
                    .winners = Winners::one_or_both,
@@ -586,11 +643,10 @@ TEST_F(Shifts, AnOffsetAndAPhaseAddUp)
         return Contender(block, {.arrived = [&block] { return block.ShiftDone; },
                                  .each_call = [&block](int) { block.StartShift = block.Valid; }});
     };
-    machine.sweep({.one = shifts(offset),
-                   .other = shifts(phase),
-                   .alike = true,
-                   .prepare = couple,
-                   .check = [&] { EXPECT_EQ(machine.axis.status.position - start, offset.Shift + phase.Shift); }});
+    machine.sweep(
+        {.one = shifts(offset), .other = shifts(phase), .alike = true, .prepare = couple, .check = [&] {
+             EXPECT_EQ(machine.axis.status.position - start, offset.Shift + phase.Shift);
+         }});
 }
 
 } // namespace

@@ -49,7 +49,8 @@ bool wants_text(const Block& block) { return block.NameLatch[0] != 0; }
 /// Tells two records of one number apart, whose texts differ. The block has no room for a whole one.
 uint16_t checksum_of(const nc_err_rec& record)
 {
-    return static_cast<uint16_t>(CalculateChecksum(&record, sizeof(record)));
+    constexpr uint16_t kept_bits = 0x7FFF;
+    return CalculateChecksum(&record, sizeof(record)) & kept_bits;
 }
 
 Step take_inputs(Call& call, Block& block)

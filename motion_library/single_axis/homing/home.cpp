@@ -122,8 +122,10 @@ Step read_status(Home& home)
     if (home.stopped(step))
         return step;
     MC_Home_typ& block = home.block;
-    const ServiceRequest status = {.action = ncREAD, .par_id = parid::general_status, .value = &block.StatusData};
-    const ServiceStart start = send_service_request(block.AxisLatch, block.ListLockKey, status, fb_id::MC_Home);
+    const ServiceRequest status = {
+        .action = ncREAD, .par_id = parid::general_status, .value = &block.StatusData};
+    const ServiceStart start =
+        send_service_request(block.AxisLatch, block.ListLockKey, status, fb_id::MC_Home);
     return start == ServiceStart::accepted ? home.go(waiting_for_status, Step::wait) : Step::wait;
 }
 

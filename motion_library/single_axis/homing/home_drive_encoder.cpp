@@ -241,7 +241,8 @@ Step wait_for_start(HomeEncoder& home)
 /// Returns nothing when the drive has restarted between two calls.
 std::optional<uint8_t> home_bits(const HomeEncoder& home)
 {
-    return cyclic_value<uint8_t>(&home.axis(), home_bits_parameter(home.block.DfxIndex), home.block.ValueOffset);
+    return cyclic_value<uint8_t>(&home.axis(), home_bits_parameter(home.block.DfxIndex),
+                                 home.block.ValueOffset);
 }
 
 bool is_homed(const HomeEncoder& home)
@@ -279,14 +280,16 @@ Step watch(HomeEncoder& home)
 Step read_offset(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
-    const ServiceRequest offset = {.action = ncREAD, .par_id = home.parameters().homing_offset, .value = &block.HomingOffsetLatch};
+    const ServiceRequest offset = {
+        .action = ncREAD, .par_id = home.parameters().homing_offset, .value = &block.HomingOffsetLatch};
     const ServiceStart start = send_service_request(block.AxisLatch, block.ListLockKey, offset, home.fb_id());
     return start == ServiceStart::accepted ? home.go(waiting_for_offset, Step::wait) : Step::wait;
 }
 
 Step wait_for_offset(HomeEncoder& home)
 {
-    const ServiceAnswer answer = take_service_answer(&home.axis(), home.block.ListLockKey, home.parameters().homing_offset);
+    const ServiceAnswer answer =
+        take_service_answer(&home.axis(), home.block.ListLockKey, home.parameters().homing_offset);
     if (answer == ServiceAnswer::pending)
         return Step::wait;
     if (answer != ServiceAnswer::done)
@@ -339,7 +342,8 @@ Step run_home(HomeEncoder& home)
     if (block.State == creating_block && !home.ready(check::initialised))
         return Step::wait;
     // A set-up that has begun is seen to its end, since the next homing builds on it.
-    const bool sets_up = block.State == waiting_for_block || block.State == cyclic_setup::read_list || block.State == cyclic_setup::read_confirmation;
+    const bool sets_up = block.State == waiting_for_block || block.State == cyclic_setup::read_list ||
+                         block.State == cyclic_setup::read_confirmation;
     if (block.State != idle_state && !sets_up && home.homings() != block.HomingNumber)
         return home.aborted();
     switch (block.State) {

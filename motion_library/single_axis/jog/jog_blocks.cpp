@@ -25,7 +25,7 @@ void copy_jog_state(To& to, From& from)
         ENGINE_MEMBER(LimitReached), ENGINE_MEMBER(MovingToTarget), ENGINE_MEMBER(TargetReached),
         ENGINE_MEMBER(State), ENGINE_MEMBER(ErrorNumber), ENGINE_MEMBER(DeferredError),
         ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(Token), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(ListLockKey),
-        ENGINE_MEMBER(Active), ENGINE_MEMBER(Halting), ENGINE_MEMBER(PositiveLatch),
+        ENGINE_MEMBER(EnableFell), ENGINE_MEMBER(Active), ENGINE_MEMBER(Halting), ENGINE_MEMBER(PositiveLatch),
         ENGINE_MEMBER(NegativeLatch), ENGINE_MEMBER(GoToTargetLatch), ENGINE_MEMBER(VelocityLatch),
         ENGINE_MEMBER(AccelerationLatch), ENGINE_MEMBER(DecelerationLatch), ENGINE_MEMBER(DriveVelocity),
         ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(FirstLimit),
@@ -44,6 +44,7 @@ void call_jog(Block& block, uint16_t fb_id)
                          ENGINE_MEMBER(TargetPosition), ENGINE_MEMBER(Enable), ENGINE_MEMBER(JogPositive),
                          ENGINE_MEMBER(JogNegative), ENGINE_MEMBER(GoToTarget));
         copy_jog_state(jog, block);
+        jog.Enable &= !jog.EnableFell; // the engine asks the input itself
         JogMove(jog, fb_id);
         copy_jog_state(block, jog);
     });

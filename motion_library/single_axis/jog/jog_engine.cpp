@@ -397,6 +397,7 @@ Step wait_for_target(Jog& jog)
 Step come_to_rest(Jog& jog)
 {
     JogBlock& block = jog.block;
+    block.EnableFell = false; // the halt has served it: an axis that still brakes may be jogged on
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;

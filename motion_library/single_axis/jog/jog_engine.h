@@ -43,6 +43,7 @@ struct JogBlock
     uint8_t Token;
     uint8_t AbortLatch;
     uint8_t ListLockKey;
+    bool EnableFell;
     bool Active;     ///< the axis carries out a command of the block
     uint8_t Halting; ///< the list on its way is a halt
 

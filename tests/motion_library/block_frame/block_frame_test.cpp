@@ -23,6 +23,7 @@ struct Follow_typ
         uint16_t MasterParIDLatch, ErrorNumber, DeferredError;
         uint8_t State, Token, ListLockKey, MasterSendLockKey;
         uint8_t AbortLatch;
+        bool EnableFell;
     } Internal;
     bool Enable, InSync, InLeadIn, Busy, CommandAborted, Error;
 };
@@ -37,6 +38,9 @@ enum FollowState : uint8_t
     follow_halted
 };
 
+/// What a more urgent task does between the block's look at its claim and its list.
+std::function<void()> before_follow_list;
+
 Step follow_step(BlockCall<Follow_typ>& call, Follow_typ& block)
 {
     switch (call.kept.State) {
@@ -49,6 +53,8 @@ Step follow_step(BlockCall<Follow_typ>& call, Follow_typ& block)
     case follow_halting: {
         if (!call.claimed())
             return call.aborted();
+        if (before_follow_list)
+            std::exchange(before_follow_list, {})();
         ParameterList list = call.list();
         if (!list)
             return Step::wait;
@@ -190,6 +196,16 @@ TEST_F(FramePromises, ClaimWaitsForAListThatIsOnItsWay)
     call(MC_MoveVelocity, move);
     EXPECT_TRUE(move.CommandAborted);
     EXPECT_EQ(object.axisState, state_gear_coupling);
+}
+
+TEST_F(FramePromises, NoListFollowsACheckThatAnotherTaskHasMadeUntrue)
+{
+    call(Follow, follow);
+    before_follow_list = [&] { call(MC_MoveVelocity, move, 3); };
+    call(Follow, follow, 3);
+    EXPECT_TRUE(follow.CommandAborted);
+    EXPECT_EQ(manager.lists.size(), 1U); // the move's
+    EXPECT_EQ(object.axisState, state_continuous_motion);
 }
 
 TEST_F(FramePromises, HomingEndsAClaim)

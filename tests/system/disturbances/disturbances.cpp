@@ -74,6 +74,8 @@ private:
             if (subject_.change_input)
                 list.push_back({"input changed", [this] { change_input(true); }});
             list.push_back({"trigger falls", [this] { subject_.set_trigger(false); }});
+            if (subject_.has_enable && !conditions_.resumes)
+                list.push_back({"Enable falls for one call", [this] { lower_enable_for_a_call(); }});
             list.push_back({"stopped", [this] { stop_.Execute = true; }, true});
             list.push_back({"stopped between two calls", [this] { stop_unseen(); }, true, nullptr, true});
             list.push_back({"taken over", [this] { rival_.Execute = true; }, true});
@@ -85,6 +87,15 @@ private:
                 list.push_back({"master lost", [this] { master_drive_->power_off(); }, false, master_drive_});
         }
         return list;
+    }
+
+    /// A user program does so to make a block take new inputs.
+    void lower_enable_for_a_call()
+    {
+        subject_.set_trigger(false);
+        next_call();
+        subject_.set_trigger(true);
+        EXPECT_TRUE(until([&] { return !subject_.outputs().busy; })) << "the block has not noticed";
     }
 
     /// The block is kept waiting by another one's request, and is then not called for as long as a stop lasts, as it may

@@ -81,6 +81,7 @@ struct Conditions
     bool fresh_drive;
     std::function<void(Machine&)> set_up;
     int task_class;
+    bool resumes;
 };
 
 template <class Block>
@@ -104,7 +105,8 @@ struct Row
     std::function<void(Block&, int call)> each_call = {};
     /// Changes an input that must not change while the block works; with false, changes it back.
     std::function<void(Block&, bool changed)> change_input = {};
-    int task_class = 2; ///< in which the block and its rivals are called
+    int task_class = 2;   ///< in which the block and its rivals are called
+    bool resumes = false; ///< it goes on without ending when `Enable` is set again during its halt
 };
 
 /// The `change_input` of a coupling.
@@ -125,6 +127,7 @@ struct Subject
     };
 
     bool has_master;
+    bool has_enable;
     std::function<void(DRX40AXIS_typ*)> set_axis;
     std::function<void(DRX40AXIS_typ*)> set_master;
     std::function<void(bool)> set_trigger;
@@ -140,12 +143,13 @@ void run_trials(const Conditions&, const std::function<Subject()>& new_instance)
 
 // clang-format off
 template <class Block> concept WithMaster = requires(Block block) { block.Master; };
+template <class Block> concept WithEnable = requires(Block block) { block.Enable; };
 // clang-format on
 
 template <class Block>
 Subject subject_of(Block& block, const Row<Block>& row)
 {
-    Subject subject = {.has_master = WithMaster<Block>};
+    Subject subject = {.has_master = WithMaster<Block>, .has_enable = WithEnable<Block>};
     subject.set_axis = [&](DRX40AXIS_typ* axis) {
         if constexpr (requires { block.Slave; })
             block.Slave = axis;
@@ -183,7 +187,7 @@ void disturb(const Row<Block>& row)
 {
     Block block = {};
     run_trials({row.drives, row.axis, row.master, row.switched_off, row.moving, row.after_error, row.may_fail,
-                row.fresh_drive, row.set_up, row.task_class},
+                row.fresh_drive, row.set_up, row.task_class, row.resumes},
                [&] {
                    block = row.inputs;
                    return subject_of(block, row);

@@ -33,7 +33,7 @@ void disturb_jog(Block inputs, const bench::AxisOptions& axis = {})
     inputs.Velocity = fast;
     inputs.Acceleration = inputs.Deceleration = hard;
     inputs.JogPositive = true;
-    disturb<Block>({.inputs = inputs, .axis = axis});
+    disturb<Block>({.inputs = inputs, .axis = axis, .resumes = true});
 }
 
 constexpr TriggerInput_typ trigger = {.EventSource = trigger_source::trigger1};
