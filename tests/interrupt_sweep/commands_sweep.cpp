@@ -39,22 +39,20 @@ struct Command
 {
     uint8_t state;
     std::optional<float> speed = {}; ///< on the emulated drive, when it is constant
+    bool moves = true;               ///< else the axis goes on with whatever it has been doing
 };
 
 class Commands : public testing::TestWithParam<Rival>
 {
 protected:
-    /// `block` is refused with one of `refusals` when the rival has come first.
-    void meet(Machine& machine, Contender block, Command command, std::set<uint16_t> refusals = {},
-              std::function<void()> prepare = {})
+    void meet(Machine& machine, Contender block, Command command, std::function<void()> prepare = {})
     {
         block.habits.check = [&] { expect(machine, command); };
-        refusals.insert(
-            {error::movement_not_allowed, error::axis_state_not_allowed, error::aborted_by_other_block});
         machine.sweep({.one = block,
                        .other = GetParam() == Rival::stop ? stopping(machine) : moving(machine),
                        .winners = Winners::one,
-                       .refusals = refusals,
+                       .refusals = {error::movement_not_allowed, error::axis_state_not_allowed,
+                                    error::aborted_by_other_block},
                        .prepare = prepare});
     }
 
@@ -66,9 +64,10 @@ private:
         const DRX40AXIS_typ& axis = machine.axis;
         const bool has_speed = command.speed && machine.drive == nullptr;
         const auto holds = [&] {
-            return axis.plcopen_state == command.state && machine.moves() &&
-                   (has_speed ? std::abs(axis.status.speed - *command.speed) < 1
-                              : axis.status.speed != -rival_speed);
+            if (axis.plcopen_state != command.state || !command.moves)
+                return axis.plcopen_state == command.state;
+            return machine.moves() && (has_speed ? std::abs(axis.status.speed - *command.speed) < 1
+                                                 : axis.status.speed != -rival_speed);
         };
         EXPECT_TRUE(machine.until(holds))
             << "at last in state " << int{axis.plcopen_state} << " at speed " << axis.status.speed;
@@ -158,7 +157,7 @@ TEST_P(Commands, MC_GearInPos)
         gear.SlaveSyncPosition = static_cast<float>(machine.axis.status.position + 50);
     };
     const auto waits = [&] { return gear.Busy && machine.axis.plcopen_state == coupled.state; };
-    meet(machine, {gear, {.arrived = waits}}, coupled, {}, start_far_ahead);
+    meet(machine, {gear, {.arrived = waits}}, coupled, start_far_ahead);
 }
 
 TEST_P(Commands, MC_CamIn)
@@ -234,45 +233,41 @@ TEST_P(Commands, MC_KQ_CrossCutterControl)
 
 // ---- The automat of the user program
 
-/// A gear that starts at once.
-CamAutData_typ gear_automat(Machine& machine)
+/// Writes a gear into the automat that starts at once.
+void write_gear(Machine& machine)
 {
     CamAutData_typ data = {.Common = {.Master = &machine.master, .StartState = 1, .MaxMasterSpeed = 5000}};
     data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100, .SlaveFactor = 100};
     data.State[1].Event[0] = {.Type = automat_event::state_end, .NextState = 1};
-    return data;
+    machine.execute(MC_KQ_InitAutData_typ{.Slave = &machine.axis,
+                                          .StateSelect = automat_select::all,
+                                          .EventSelect = automat_select::all,
+                                          .AutData = &data});
+}
+
+template <class Block>
+Habits starts_automat(Machine& machine, Block& block)
+{
+    return {.arrived = [&] { return block.Valid && machine.axis.plcopen_state == coupled.state; },
+            .each_call = [&](int call) { block.Start = call > 0; }};
 }
 
 TEST_P(Commands, MC_KQ_AutControl)
 {
     Machine machine(Drive::emulated);
-    const CamAutData_typ data = gear_automat(machine);
-    MC_KQ_AutControl_typ control{.Slave = &machine.axis, .Deceleration = steep, .AutData = &data};
-    const auto runs = [&] { return control.Valid && machine.axis.plcopen_state == coupled.state; };
-    const auto write_and_start = [&](int call) {
-        control.InitAutData = control.Enable && call > 0;
-        control.Start = control.DataInitialized;
-    };
-    meet(machine,
-         {control,
-          {.arrived = runs, .each_call = write_and_start, .stands_by = [&] { return control.Start; }}},
-         follows_master);
+    MC_KQ_AutControl_typ control{.Slave = &machine.axis, .Deceleration = steep};
+    Habits habits = starts_automat(machine, control);
+    habits.stands_by = [&] { return control.Start; }; // it has no `CommandAborted`
+    write_gear(machine);
+    meet(machine, {control, habits}, follows_master);
 }
 
 TEST_P(Commands, MC_KQ_AutCommand)
 {
     Machine machine(Drive::emulated);
-    const CamAutData_typ data = gear_automat(machine);
-    const auto write = [&] {
-        machine.execute(MC_KQ_InitAutData_typ{.Slave = &machine.axis,
-                                              .StateSelect = automat_select::all,
-                                              .EventSelect = automat_select::all,
-                                              .AutData = &data});
-    };
     MC_KQ_AutCommand_typ command{.Slave = &machine.axis, .Deceleration = steep};
-    const auto runs = [&] { return command.Valid && machine.axis.plcopen_state == coupled.state; };
-    meet(machine, {command, {.arrived = runs, .each_call = [&](int call) { command.Start = call > 0; }}},
-         follows_master, {}, write);
+    write_gear(machine);
+    meet(machine, {command, starts_automat(machine, command)}, follows_master);
 }
 
 // ---- Cyclic and event moves
@@ -297,33 +292,44 @@ TEST_P(Commands, MC_KQ_MoveCyclicPositionExt)
     meet(machine, move, {plcopen_state::synchronized_motion, move.Velocity});
 }
 
-/// The event never comes, so an armed block leaves the axis to what it has been doing.
+/// The event never comes.
 TEST_P(Commands, MC_KQ_EventMoveVelocity)
 {
     Machine machine(Drive::emulated);
     MC_KQ_EventMoveVelocity_typ move{.Axis = &machine.axis,
-                                     .EventInput = {.SourceParID = parid::vax_position},
+                                     .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
                                      .Velocity = 500,
                                      .Acceleration = steep,
                                      .Deceleration = steep,
                                      .Mode = event_move_mode::once};
-    meet(machine, move, {plcopen_state::continuous_motion, move.Velocity});
+    meet(machine, move, {.state = plcopen_state::continuous_motion, .moves = false});
 }
 
 // ---- Torque and speed controller
+
+/// The simulated drive does not say that torque control is active.
+template <class Block>
+Contender controls_torque(Machine& machine, Block& block)
+{
+    return {block, {.arrived = [&] {
+                return block.Busy && block.Engaged &&
+                       machine.axis.plcopen_state == plcopen_state::continuous_motion;
+            }}};
+}
 
 TEST_P(Commands, MC_TorqueControl)
 {
     Machine machine(Drive::simulated);
     MC_TorqueControl_typ torque{.Axis = &machine.axis, .Torque = 1, .Velocity = 100};
-    meet(machine, torque, {plcopen_state::continuous_motion});
+    meet(machine, controls_torque(machine, torque), {plcopen_state::continuous_motion});
 }
 
 TEST_P(Commands, MC_KQ_TorqueControl)
 {
     Machine machine(Drive::simulated);
-    MC_KQ_TorqueControl_typ torque{.Axis = &machine.axis, .Torque = 1, .PosVelocityLimit = 100};
-    meet(machine, torque, {plcopen_state::continuous_motion});
+    MC_KQ_TorqueControl_typ torque{
+        .Axis = &machine.axis, .Torque = 1, .PosVelocityLimit = 100, .Start = true};
+    meet(machine, controls_torque(machine, torque), {plcopen_state::continuous_motion});
 }
 
 TEST_P(Commands, MC_KQ_VelocityControl)

@@ -199,8 +199,8 @@ bool success_of(const Block& block)
     else
 
     FIRST_OF(Done)
-    FIRST_OF(InOperation) FIRST_OF(Valid) FIRST_OF(Active) FIRST_OF(InVelocity) FIRST_OF(InGear)
-        FIRST_OF(InSync) return false;
+    FIRST_OF(InOperation)
+    FIRST_OF(Valid) FIRST_OF(Active) FIRST_OF(InVelocity) FIRST_OF(InGear) FIRST_OF(InSync) return false;
 #undef FIRST_OF
 }
 

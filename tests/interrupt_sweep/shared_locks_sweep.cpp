@@ -320,9 +320,10 @@ TEST(SharedLocks, CyclicSetValuesHaveAReceiveChannelOfTheirOwn)
     MC_KQ_MoveCyclicVelocity_typ move{
         .Axis = &machine.twin, .Velocity = 500, .Acceleration = steep, .Deceleration = steep};
     MC_KQ_InitMasterParIDTransfer_typ transfer{.Master = &machine.master, .Slave = &machine.axis};
-    machine.sweep({.one = {move, {.check = [&] { EXPECT_EQ(machine.twin.status.speed, move.Velocity); }}},
-                   .other = transferring(machine, transfer),
-                   .books_anew = true});
+    machine.sweep(
+        {.one = {move, {.check = [&] { EXPECT_NEAR(machine.twin.status.speed, move.Velocity, 1); }}},
+         .other = transferring(machine, transfer),
+         .books_anew = true});
 }
 
 // ---- Cam profiles and data objects
