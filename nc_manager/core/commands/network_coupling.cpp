@@ -121,6 +121,9 @@ void add_receive_writes(parameter_list& list, const coupling_record& coupling, c
         source.par_id = parid::receive_data_bit_offset;
     }
     list.add(channel.configuration, source);
+    // The channel has taken the cycle time. Left standing, it makes the drive refuse the next data point without a stamp.
+    if (coupling.data_cycle_us != 0)
+        list.add(parid::receive_data_cycle_time, uint32_t{0});
 }
 
 nc_err_rec drnwc_init_receive_data(coupling_record& coupling, global_block& manager, drive_node& node,

@@ -25,9 +25,10 @@ enum list_step : uint8_t
     await_stream
 };
 
-bool starts_movement(const McObjParArray* header)
+/// A list that is read starts nothing, whatever its flags say.
+bool starts_movement(const nc_object& object, const McObjParArray& header)
 {
-    return header && (header->flagWord & par_list_flag::movement);
+    return object.command_state == command_state::write_list && (header.flagWord & par_list_flag::movement);
 }
 
 McObjParArray* header_of(const nc_object& object)
@@ -59,7 +60,7 @@ progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& erro
     if (!header)
         return finished;
     header->error = 1;
-    if (starts_movement(header)) {
+    if (starts_movement(object, *header)) {
         nc_status_block& status = status_of(node, object);
         if (!(status.stop_requested & object.object_bit))
             restore_movement(object);
@@ -76,7 +77,7 @@ progress end_list(drive_node& node, nc_object& object, bool succeeded)
     header.done = succeeded;
     header.error = !succeeded;
     header.processed = list.index; // last: it tells the caller that the list has ended
-    if (starts_movement(&header))
+    if (starts_movement(object, header))
         end_movement(node, object);
     object.command_step = check;
     return finished;
@@ -262,7 +263,8 @@ progress cmd_par_list_init(drive_node& node, nc_object& object)
         nc_err_rec error{};
         if (!par_list_input_ok(list.header, entry_size, error))
             return refuse_list(node, object, error);
-        if (starts_movement(list.header) && !(status_of(node, object).start_pending & object.object_bit))
+        if (starts_movement(object, *list.header) &&
+            !(status_of(node, object).start_pending & object.object_bit))
             return drop_movement_list(node, object);
         set_up(object, list, entry_size);
         const bool streams = begin_stream(manager_of(node), node, object, trailing_entries(*list.header));
