@@ -96,7 +96,8 @@ struct MC_KQ_ReadParIDText_typ
 };
 MOTION_BLOCK(MC_KQ_ReadParIDText);
 
-/// Writes a parameter from a text.
+/// Writes a parameter from a text. The number at its start counts and what follows does not: for an integer, "1.9" and
+/// "1e3" are 1. A word, a decimal comma and an integer that the parameter can't hold end with 29226.
 struct MC_KQ_WriteParIDText_typ
 {
     static constexpr auto exported_name = "MC_KQ_WriteParIDText";

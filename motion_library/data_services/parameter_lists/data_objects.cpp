@@ -100,8 +100,10 @@ Step take_data_object_answer(BlockCall<Block>& call, Block& block, uint16_t erro
         return answer == ServiceAnswer::pending ? Step::wait : call.fail(error);
     if constexpr (std::is_same_v<Block, MC_KQ_DownloadParSequ_typ>) {
         McObj& object = call.object();
-        object.mcMod->sequenceLength[block.SequencePlace] =
-            static_cast<uint16_t>(object.dataObjectRequest.result / bytes_of_sequence_entry);
+        const uint32_t entries = object.dataObjectRequest.result / bytes_of_sequence_entry;
+        object.mcMod->sequenceLength[block.SequencePlace] = static_cast<uint16_t>(entries);
+        if (entries == 0) // the length was less than that of one entry
+            return call.fail(error);
     }
     return call.go(done_state);
 }

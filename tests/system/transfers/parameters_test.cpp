@@ -11,6 +11,7 @@
 #include "parameter_ids.h"
 
 #include <cstring>
+#include <vector>
 
 namespace transfers
 {
@@ -50,6 +51,7 @@ TEST_F(DriveParameters, ValueAndTextGoToTheDriveAndComeBack)
 
     ASSERT_EQ(execute(MC_KQ_WriteParIDText_typ{.Axis = &a, .ParID = 119, .DataText = "5000"}), 0);
     EXPECT_EQ(real(119), 5000);
+    EXPECT_EQ(execute(MC_KQ_WriteParIDText_typ{&a, parid::limit_ignore_sw_ends, "257"}), 29226) << "is not 1";
 
     // The text of a pulse shows with its `Done`, and no longer.
     MC_KQ_ReadParIDText_typ text{.Axis = &a, .ParID = 119, .Execute = true};
@@ -135,6 +137,40 @@ TEST_F(DriveParameters, ListsAndTablesAreWrittenAndReadBack)
     EXPECT_EQ(real(162), 22);
 }
 
+TEST_F(DriveParameters, AListThatStartsAMovementIsReadLikeAnyOther)
+{
+    MC_MoveVelocity_typ move{
+        .Axis = &virtual_a, .Velocity = 100, .Acceleration = 1000, .Deceleration = 1000, .Execute = true};
+    ASSERT_TRUE(call_until([&] { return move.InVelocity; }, move));
+    const uint16_t movement = virtual_a.movement.subject;
+
+    par_entry_value entry = {.par_id = 161};
+    ParList list = {.length = sizeof(entry),
+                    .entries = &entry,
+                    .flagWord = par_list_flag::movement,
+                    .mode = par_list_mode::value};
+    MC_KQ_ReadParList_typ read{.Axis = &virtual_a, .ParList = &list};
+    EXPECT_EQ(execute(read), 0);
+    EXPECT_EQ(virtual_a.movement.subject, movement);
+    list.length = 0;
+    EXPECT_EQ(execute(read), 29217);
+    EXPECT_EQ(virtual_a.movement.subject, movement);
+}
+
+TEST_F(DriveParameters, AListWhoseMovementAStopOvertakesIsAnError)
+{
+    std::vector<par_entry_text9> entries(20, {161, "11"});
+    const ParList list = {.length = entries.size() * sizeof(entries[0]),
+                          .entries = entries.data(),
+                          .flagWord = par_list_flag::movement,
+                          .mode = par_list_mode::text9};
+    MC_KQ_InitParList_typ write{.Axis = &virtual_a, .ParList = &list, .Execute = true};
+    MC_Stop_typ stop{.Axis = &virtual_a, .Deceleration = 1000, .Execute = true};
+    ASSERT_TRUE(call_until([&] { return !write.Busy && stop.Done; }, write, stop));
+    EXPECT_EQ(write.ErrorID, 29252);
+    EXPECT_EQ(execute(Read{&virtual_a, 161, entries.data(), any_data_type}), 0) << "the list is free again";
+}
+
 TEST_F(DriveParameters, SequenceTakesEffectOnlyWhenItIsStarted)
 {
     par_entry_text9 entries[] = {{161, "11"}, {162, "22"}, {163, "33"}};
@@ -159,6 +195,9 @@ TEST_F(DriveParameters, SequenceTakesEffectOnlyWhenItIsStarted)
     EXPECT_EQ(execute(init), 29261);
 
     sequence.format = par_list_mode::text9;
+    sequence.length = 3; // the number of its entries, by mistake
+    EXPECT_EQ(execute(download), 29253);
+    sequence.length = sizeof(entries);
     entries[1] = {parid::position_controller_actual_position, "1"}; // read only
     ASSERT_EQ(execute(download), 0);
     EXPECT_EQ(execute(init), 29254);
@@ -196,6 +235,18 @@ TEST_F(DriveParameters, NewPeriodAndUnitsHoldFromDoneOn)
         0);
     EXPECT_EQ(a.status.position, 7400);
     plc.stop(); // the program uses a variable of this function
+}
+
+TEST_F(DriveParameters, UnitsStayWhenAMovementBeginsWhileTheBlockWaitsForItsTurn)
+{
+    float speed = 0;
+    Read ahead{.Axis = &virtual_a, .ParID = 119, .DataAddress = &speed, .DataType = 8, .Execute = true};
+    MC_KQ_InitModPos_typ units{.Axis = &virtual_a, .Period = 3600, .Factor = 10, .Execute = true};
+    call(ahead, units);
+    MC_MoveVelocity_typ move{
+        .Axis = &virtual_a, .Velocity = 100, .Acceleration = 1000, .Deceleration = 1000, .Execute = true};
+    ASSERT_TRUE(call_until([&] { return !units.Busy; }, ahead, move, units));
+    EXPECT_EQ(units.ErrorID, 29238);
 }
 
 using DriveParametersOnTheBus = BusDrives;
