@@ -4,13 +4,27 @@
 
 #include "error_numbers.h"
 
+#include <atomic>
+
 namespace motion_library
 {
 
 namespace
 {
-/// This id is never given out: the counter stops here.
-constexpr uint8_t last_owner_id = 255;
+
+/// Returns an owner id that the channel has not seen yet, or 0.
+uint8_t draw_owner_id(const McObj& object)
+{
+    const OwnerIds& seen = object.mcMod->dfxOwners;
+    // The lock of the pool guards only one channel.
+    uint8_t id = std::atomic_ref(object.mcList->dfxOwnerCounter)++;
+    for (size_t tries = 0; tries < seen.size(); ++tries) {
+        if (++id != 0 && id != free_trigger_slot && !seen[id])
+            return id;
+    }
+    return 0;
+}
+
 } // namespace
 
 uint16_t SelectDfxResource(const DRX40AXIS_typ* axis, uint16_t kind, DfxResource*& record)
@@ -33,13 +47,12 @@ uint16_t DfxAlloc(uint8_t* owner, const DRX40AXIS_typ* axis, uint8_t fb_id, uint
     if (pool_instances - record->used < count)
         return error::dfx_not_available;
 
-    if (owner != nullptr && *owner == 0) {
-        uint8_t& last = object_of(axis).mcMod->dfxOwnerCounter;
-        if (last < last_owner_id)
-            ++last;
-        if (last == last_owner_id)
+    if (owner != nullptr) {
+        if (*owner == 0)
+            *owner = draw_owner_id(object_of(axis));
+        if (*owner == 0)
             return error::dfx_not_available;
-        *owner = last;
+        object_of(axis).mcMod->dfxOwners[*owner] = true;
     }
     for (int booked = 0; booked < count; ++booked) {
         const int instance = pool_instances - ++record->used;

@@ -1,10 +1,12 @@
 /// A drive offers eight instances of each kind of function block for the library. The pool of a channel says who has
 /// which, so that two blocks never configure the same instance. It has no way to free one: a block keeps its owner id
-/// and finds its instances again with it. The pool is emptied when the drive restarts; owner ids are never used again.
+/// and finds its instances again with it. The pool is emptied when the drive restarts. No channel gives out an owner id
+/// twice, and since a block takes its id along to another axis, no two channels give out the same while there are others.
 ///
 /// Booking needs `lockMcModDfx`. Instances are numbered 0 to 7 and given out from 7 downwards.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 
 struct DRX40AXIS_typ;
@@ -33,6 +35,9 @@ enum class DriveBlockKind : uint16_t
     bit = 19, ///< masks, shifts and packs bits
     count = 20
 };
+
+/// One bit for each owner id. Ids run from 1 to 254.
+using OwnerIds = std::bitset<UINT8_MAX + 1>;
 
 /// Who has the instances of one kind of drive block in one drive channel.
 struct DfxResource

@@ -274,7 +274,7 @@ struct McMod
     uint8_t notAvailable; ///< one of its axes is disabled in the deployment
 
     uint8_t dfxLock;
-    uint8_t dfxOwnerCounter;
+    OwnerIds dfxOwners; ///< that have had instances here
     DfxResource dfx[drive_block_kinds];
 
     KeyedLock cyclicLock;
@@ -359,6 +359,7 @@ struct McList
     uint16_t nodeCursor; ///< node at which the begin hook goes on
     uint16_t channelCount;
     uint8_t interfaceCount;
+    uint8_t dfxOwnerCounter; ///< counts the owner ids that were drawn in all channels, and wraps
 
     McNode* nodes;
     McMod* mods;

@@ -7,6 +7,8 @@
 
 #include "function_block_ids.h"
 
+#include <set>
+
 using namespace motion_library;
 
 namespace
@@ -154,11 +156,15 @@ TEST_F(FrameTest, DriveBlocksBelongToTheirOwner)
 
 TEST_F(FrameTest, OwnerIdsEndWithoutRepeating)
 {
-    object.mcMod->dfxOwnerCounter = 253;
+    object.mcList->dfxOwnerCounter = 200; // other channels have drawn theirs
     uint16_t index = 0;
-    uint8_t last = 0;
-    EXPECT_EQ(DfxAlloc(&last, &axis, 60, 1, 1, index), 0);
-    EXPECT_EQ(last, 254);
+    std::set<int> drawn;
+    for (int i = 0; i < 254; ++i) {
+        uint8_t owner = 0;
+        ASSERT_EQ(DfxAlloc(&owner, &axis, 60, 1, 0, index), 0);
+        drawn.insert(owner);
+    }
+    EXPECT_EQ(std::tuple(drawn.size(), *drawn.begin(), *drawn.rbegin()), std::tuple(254U, 1, 254));
     for (int i = 0; i < 3; ++i) {
         uint8_t none = 0;
         EXPECT_EQ(DfxAlloc(&none, &axis, 60, 1, 1, index), 29233);

@@ -74,7 +74,7 @@ void forget_axis_values(McObj& object)
     forget_couplings(object);
 }
 
-/// The cam table stays, and so does the last owner id of the drive blocks: blocks keep theirs.
+/// The cam table stays, and so do the owner ids of the drive blocks: blocks keep theirs.
 void forget_channel_values(McMod& channel)
 {
     forget_saved_settings(channel);

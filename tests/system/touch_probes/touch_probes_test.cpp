@@ -134,6 +134,32 @@ TEST(TouchProbe, SlotGoesToTheNextProbeOrIsFreed)
     EXPECT_EQ(abort.ErrorID, 29271) << "an error frees the slot";
 }
 
+TEST(TouchProbe, OneThatServesTwoDrivesInTurnKeepsALatchOfItsOwnOnEach)
+{
+    TriggeredMachine machine({}, MasterOn::other_drive);
+    MC_TouchProbe_typ resident{.Axis = machine.axis, .TriggerInput = first_input};
+    MC_TouchProbe_typ visitor{.TriggerInput = {trigger_source::trigger2, trigger_edge::rising, probe_position::actual, 2}};
+    MC_AbortTrigger_typ abort{.Axis = machine.master, .TriggerInput = visitor.TriggerInput};
+    machine.use(resident);
+    machine.use(visitor);
+    machine.use(abort);
+    for (int round = 0; round < 10; ++round) { // more than a drive has latches
+        visitor.Axis = machine.master;
+        machine.raise(visitor.Execute);
+        machine.raise(abort.Execute);
+        ASSERT_TRUE(machine.until([&] { return visitor.CommandAborted; }, std::chrono::seconds(1)));
+
+        visitor.Axis = machine.axis;
+        machine.raise(resident.Execute);
+        machine.raise(visitor.Execute);
+        machine.plc.cycles(80);
+        machine.pulse_trigger(1);
+        ASSERT_TRUE(resident.Done && visitor.Busy) << round;
+        machine.pulse_trigger(2);
+        ASSERT_TRUE(visitor.Done) << round;
+    }
+}
+
 TEST(TouchProbe, RefusesWrongTriggerInputs)
 {
     Probed machine;
