@@ -6,19 +6,8 @@
 namespace motion_library
 {
 
-namespace
-{
-
-bool gate_is_open(const McObj& object, bool during_setup)
-{
-    const McObjParArray& last = object.parArray.header;
-    return during_setup ? last.processed != 0 || last.error != 0 || last.refused != 0 : list_is_free(object);
-}
-
-} // namespace
-
 AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, bool during_setup)
-    : axis_(axis), key_(object_of(axis).parArrayLock, list_key, gate_is_open(object_of(axis), during_setup)),
+    : axis_(axis), key_(object_of(axis).parArrayLock, list_key, list_is_free(object_of(axis), during_setup)),
       locked_(key_ && lockMcObj(axis))
 {}
 

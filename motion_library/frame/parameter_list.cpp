@@ -65,10 +65,11 @@ uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& co
     return 1;
 }
 
-bool list_is_free(const McObj& object)
+bool list_is_free(const McObj& object, bool during_setup)
 {
     const McObjParArray& last = object.parArray.header;
-    return (last.processed != 0 || last.error != 0 || last.refused != 0) && object.setupLock.count == 0;
+    return (last.processed != 0 || last.error != 0 || last.refused != 0) &&
+           (during_setup || object.setupLock.count == 0);
 }
 
 ListAnswer list_answer(const DRX40AXIS_typ* axis)

@@ -40,7 +40,7 @@ uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& co
                                          void* shadow, uint8_t type, uint16_t par_id, uint8_t force);
 
 /// The list gate: the axis's last list has ended, and its drive is not setting itself up.
-bool list_is_free(const McObj&);
+bool list_is_free(const McObj&, bool during_setup = false);
 
 enum class ListAnswer : uint8_t
 {

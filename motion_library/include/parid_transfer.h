@@ -55,7 +55,8 @@ struct MC_KQ_InitSendParID_typ
 MOTION_BLOCK(MC_KQ_InitSendParID);
 
 /// Makes a drive receive a parameter that another drive sends already. `ParID` or `SendChannel` names it; a master that is
-/// disabled in the deployment needs `SendChannel`. Two axes of one drive channel give 29217.
+/// disabled in the deployment needs `SendChannel`. Two axes of one drive channel give 29217. A receive channel is shared
+/// only with those who listen to the same send channel.
 struct MC_KQ_InitReceiveParID_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitReceiveParID";
@@ -244,7 +245,8 @@ struct FollowedPeriod
 };
 
 /// Shows a position of the drive in every network cycle, finer than a drive unit, inside the axis's period. It takes one
-/// send channel. `Valid` is not set while the axis is being homed or has lost its home position.
+/// send channel. `Valid` is not set while the axis is being homed or has lost its home position. When the drive stops
+/// sending the position because its encoder has failed, the block ends with 29315.
 struct MC_KQ_ReadCyclicPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_ReadCyclicPosition";
@@ -280,7 +282,8 @@ inline constexpr uint8_t position = 1; ///< also as `MC_KQ_ReadCyclicPosition` s
 } // namespace receive_mode
 
 /// Shows what a drive sends on one of its send channels, and configures nothing. With `any_channel`, a parameter that the
-/// drive does not send, or no longer sends, gives 29217.
+/// drive does not send, or no longer sends, gives 29217. A channel named by number is not `Valid` after the drive has
+/// stopped sending on it.
 struct MC_KQ_ReceiveParIDOnPLC_typ
 {
     static constexpr auto exported_name = "MC_KQ_ReceiveParIDOnPLC";

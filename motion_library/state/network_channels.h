@@ -20,11 +20,15 @@ struct NetSendChannel
 };
 static_assert(sizeof(NetSendChannel) == 4);
 
+/// Returns whether the drive has stopped sending on the channel, as it does when the encoder behind the value fails.
+inline bool is_dropped(const NetSendChannel& channel) { return channel.active == 0 && channel.parId != 0; }
+
 /// A channel on which the drive takes a value of another drive, of another station or of the controller.
 struct NetReceiveChannel
 {
-    uint16_t parId;     ///< 0 for data of another station
-    uint16_t ownerFbId; ///< cyclic set values: the block that books the channel
+    uint16_t parId;      ///< 0 for data of another station, and when it is not known what `source` sends
+    uint8_t sendChannel; ///< index of the channel of `source` that it listens to
+    uint8_t ownerFbId;   ///< cyclic set values: the block that books the channel
     DRX40AXIS_typ* source;
     uint8_t* sendBuffer; ///< cyclic set values: where they leave from
     uint16_t bitOffset;

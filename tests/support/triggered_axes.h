@@ -7,7 +7,8 @@
 class TriggeredMachine : public CoupledMachine
 {
 public:
-    explicit TriggeredMachine(const AxisSetup& setup = {}, MasterOn master = MasterOn::same_drive) : CoupledMachine({.master = master, .slave_axis = setup})
+    explicit TriggeredMachine(const AxisSetup& setup = {}, MasterOn master = MasterOn::same_drive)
+        : CoupledMachine({.master = master, .slave_axis = setup})
     {
         start();
     }

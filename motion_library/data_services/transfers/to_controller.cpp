@@ -112,8 +112,10 @@ Step show_cyclic_position(PositionCall& call, MC_KQ_ReadCyclicPosition_typ& bloc
     if (object.initDone == 0)
         return Step::wait;
     const NetSendChannel& channel = object.mcMod->sendChannel[block.SendIndex];
-    if (channel.active == 0 || channel.parId != block.ParIDLatch) // lost, and perhaps another's by now
+    if (channel.parId != block.ParIDLatch) // the drive has restarted, and the channel may be another's by now
         return call.go(channel_setup::sender);
+    if (is_dropped(channel))
+        return call.fail(error::cyclic_transfer_aborted);
     const std::optional<position_pair> value = sent_value(object, block.SendIndex);
     if (!value)
         return call.fail(error::no_free_send_channel);
@@ -173,6 +175,8 @@ Step channel_step(ChannelCall& call, MC_KQ_ReceiveParIDOnPLC_typ& block)
     const std::optional<position_pair> value = channel != 0 ? sent_value(object, channel - 1) : std::nullopt;
     if (!value)
         return call.fail(error::input_parameter_invalid);
+    if (is_dropped(object.mcMod->sendChannel[channel - 1]))
+        return Step::wait;
     std::memcpy(block.Data, &*value, sizeof(block.Data));
     block.Valid = block.ModeLatch == receive_mode::raw || show_position(block, object, *value);
     return Step::wait;

@@ -35,7 +35,7 @@ bool is_known(const DRX40AXIS_typ* master)
     return object != nullptr && object->mc_obj != nullptr && object->plcopen_disabled == 0;
 }
 
-/// Returns the parameter that is transferred; 0 when only a channel of an unknown master is named.
+/// Returns the parameter that is transferred; 0 when only a send channel is named, and it is not known what that carries.
 uint16_t transferred_parameter(const MasterSendRequest& request)
 {
     if (request.parId != 0 || !is_known(request.master))
@@ -108,10 +108,6 @@ bool can_send(const DRX40AXIS_typ* axis)
 
 TransferResult configure_sender(MasterSendRequest& request, uint16_t fb_id)
 {
-    if (!request.triggerHeld)
-        return TransferResult::released;
-    if (!request.startLatch && request.triggerLevel)
-        return TransferResult::restart;
     const bool sender_only = request.slave == nullptr;
     if (!sender_only && on_one_drive_channel(request.master, request.slave))
         return TransferResult::same_drive;
@@ -174,11 +170,20 @@ TransferResult sender_failed(MasterSendRequest& request, Answer answer)
 
 // ---- The receiver
 
+/// Returns whether the request can use the channel together with those who follow it already. A receiver alone must not
+/// turn it to another send channel: that may carry nothing, or another value as soon as its user likes.
+bool has_same_value(const NetReceiveChannel& channel, const MasterSendRequest& request)
+{
+    if (channel.source != request.master || channel.parId != transferred_parameter(request))
+        return false;
+    return !request.receiverOnly || channel.configured == 0 || channel.sendChannel == request.sendChannel;
+}
+
 /// Sets `request.receiveChannel`. Returns 0 or an error.
-uint16_t choose_receive_channel(MasterSendRequest& request, uint16_t par_id)
+uint16_t choose_receive_channel(MasterSendRequest& request)
 {
     const auto same_value = [&](const NetReceiveChannel& channel) {
-        return par_id != 0 && channel.parId == par_id && channel.source == request.master;
+        return has_same_value(channel, request);
     };
     const auto& channels = channels_of(request.slave).receiveChannel;
     if (request.requestedReceiveChannel != 0) {
@@ -195,8 +200,6 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
     if (!channel_numbers_valid(request))
         return fail(request, error::input_parameter_invalid);
     if (request.receiverOnly) {
-        if (!request.startLatch && request.triggerLevel)
-            return TransferResult::restart;
         if (on_one_drive_channel(request.master, request.slave))
             return TransferResult::same_drive;
         request.sendChannel = request.requestedSendChannel - 1;
@@ -210,7 +213,7 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
     ScopedKey receive_lock(slave.mcMod->receiveLock, request.receiveKey);
     if (!receive_lock)
         return TransferResult::busy;
-    if (const uint16_t error = choose_receive_channel(request, transferred_parameter(request)))
+    if (const uint16_t error = choose_receive_channel(request))
         return fail(request, error);
     AxisRequest access(request.slave, request.slaveListKey);
     if (!access)
@@ -260,6 +263,7 @@ void note_receiver(const MasterSendRequest& request)
                    .configured = 1,
                    .reserved = request.requestedReceiveChannel != 0,
                    .option = standard_option};
+    channel.sendChannel = request.sendChannel;
     if (request.option != keep_interpolation)
         channel.option = request.option;
 }

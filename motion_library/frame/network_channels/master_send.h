@@ -18,10 +18,8 @@ namespace motion_library
 enum class TransferResult : uint16_t
 {
     done = 0,
-    restart = 1,    ///< a new rising edge of the block's trigger
     same_drive = 2, ///< master and slave are axes of one drive channel: nothing is to be transferred
     aborted = 3,    ///< another block has taken the slave
-    released = 4,   ///< the block's trigger is gone
     busy = 0xFFFE,
     error = 0xFFFF ///< the number stands in the request
 };
@@ -57,9 +55,6 @@ struct MasterSendRequest
 
     /// The token of a block that has claimed the slave: it goes on only while the claim holds. 0 = no claim.
     uint8_t token = 0;
-    bool triggerLevel = false; ///< the block's trigger as it is now, and as it has seen it; for `restart`
-    bool startLatch = true;
-    bool triggerHeld = true; ///< false ends a set-up that has not begun with `released`
 
     uint8_t requestedSendChannel = 0; ///< 1 to 3, 0 = any; nobody else shares a channel asked for by number
     uint8_t requestedReceiveChannel = 0; ///< 1 to 5, 0 = any

@@ -253,7 +253,8 @@ void run_channel(McMod& channel, uint16_t index, nc_module& module)
         if (link.coupling_lost[send] == 0)
             continue;
         channel.sendChannel[send].active = 0;
-        link.coupling_lost[send] = 0;
+        if (channel.sendLock.count == 0) // else its holder may still enter this channel as confirmed
+            link.coupling_lost[send] = 0;
     }
     if (module.cyclic[index].from_drive.task_class == 0) {
         ProcessCyclicPlkData(index, *channel.realAxisObj->mcNode);

@@ -60,7 +60,7 @@ void book_set_value_channel(DRX40AXIS_typ& axis, uint8_t channel, uint16_t fb_id
     if (carries_set_values(object.mcMod->receiveChannel[channel], axis))
         return; // its owner stays the block whose values the drive has followed last
     const SetValuePlace& place = object.setValuePlace;
-    object.mcMod->receiveChannel[channel] = {.ownerFbId = fb_id,
+    object.mcMod->receiveChannel[channel] = {.ownerFbId = static_cast<uint8_t>(fb_id),
                                              .source = &axis,
                                              .sendBuffer = place.buffer,
                                              .bitOffset = place.bitOffset,

@@ -138,7 +138,8 @@ TEST(TouchProbe, OneThatServesTwoDrivesInTurnKeepsALatchOfItsOwnOnEach)
 {
     TriggeredMachine machine({}, MasterOn::other_drive);
     MC_TouchProbe_typ resident{.Axis = machine.axis, .TriggerInput = first_input};
-    MC_TouchProbe_typ visitor{.TriggerInput = {trigger_source::trigger2, trigger_edge::rising, probe_position::actual, 2}};
+    MC_TouchProbe_typ visitor{
+        .TriggerInput = {trigger_source::trigger2, trigger_edge::rising, probe_position::actual, 2}};
     MC_AbortTrigger_typ abort{.Axis = machine.master, .TriggerInput = visitor.TriggerInput};
     machine.use(resident);
     machine.use(visitor);
