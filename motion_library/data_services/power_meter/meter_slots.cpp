@@ -76,7 +76,7 @@ struct Records
         return CycReadPMAlloc(axis, par_id, size, record, value_offset, entry) == 0;
     }
 
-    /// Adds the slots that the drive has not confirmed: new ones, and those of a start that lost its drive.
+    /// Adds the slots that the drive has not confirmed.
     void add_unconfirmed(ParameterList& list) const
     {
         for (uint8_t record = 0; record < layout.records; ++record) {

@@ -5,6 +5,7 @@
 
 #include "data_services/power_meter/meter_slots.h"
 #include "frame/block_frame.h"
+#include "frame/cyclic_data/slots.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/drive_block_modes.h"
 
@@ -163,7 +164,7 @@ Step configure(Call& call, Meter& block)
     DriveBlocks blocks = trigger_block(call, block);
     if (const Booking booking = blocks.book(); !booking)
         return booking.error != 0 ? call.fail(booking.error) : Step::wait;
-    if (!lockCyclData(block.AxisLatch, block.CyclicLockKey))
+    if (!begin_booking(block.AxisLatch, block.CyclicLockKey))
         return Step::wait;
     send_configuration(call, block, blocks, list);
     if (block.State != waiting_for_configuration) {

@@ -197,7 +197,7 @@ template <class Request>
 SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
 {
     ParameterList list(request.axis, request.listKey);
-    if (!list || !lockCyclData(request.axis, request.cyclicKey))
+    if (!list || !begin_booking(request.axis, request.cyclicKey))
         return SetupResult::busy;
 
     SetupResult result = SetupResult::busy;

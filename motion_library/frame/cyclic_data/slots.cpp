@@ -4,9 +4,11 @@
 
 #include "cyclic_data.h"
 #include "error_numbers.h"
+#include "parameter_ids.h"
 
 #include <algorithm>
 #include <atomic>
+#include <ranges>
 #include <span>
 
 namespace motion_library
@@ -159,7 +161,33 @@ void remove_last_slot(const Channel& channel, int index)
     slot = {};
 }
 
+void drop_unconfirmed_reads(const Channel& channel)
+{
+    for (int record = channel.layout.records - 1; record >= 0; --record) {
+        while (!channel.used_slots(record).empty() && channel.used_slots(record).back().valid == 0) {
+            const uint16_t par_id = channel.used_slots(record).back().parId;
+            remove_last_slot(channel, record);
+            if (record == 0 || channel.find(record - 1, par_id) == nullptr) // one in every record counts once
+                --channel.data.readAllocations;
+        }
+    }
+}
+
 } // namespace
+
+bool begin_booking(const DRX40AXIS_typ* axis, uint8_t& key)
+{
+    if (!lockCyclData(axis, key))
+        return false;
+    const Channel channel(axis);
+    drop_unconfirmed_reads(channel);
+    // The record selector is the begin hook's, which does not confirm it.
+    for (const CyclicWriteSlot& slot : channel.write_slots() | std::views::reverse) {
+        if (slot.parId != 0 && slot.parId != parid::cyclic_from_drive_record_index)
+            CyclicWriteDealloc(axis, slot.parId);
+    }
+    return true;
+}
 
 uint16_t CyclicReadAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, void* destination,
                          ReadPlace& place, uint16_t mode)

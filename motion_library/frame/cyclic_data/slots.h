@@ -1,7 +1,7 @@
 /// Books places in the cyclic data of a drive channel. A slot that the drive has confirmed (valid) stays for good and is
 /// shared by all blocks that ask for the same parameter.
 ///
-/// Blocks hold `lockCyclData` around all of these. They return 0 or an error.
+/// Blocks hold `lockCyclData` around all of these, and take it with `begin_booking`. The others return 0 or an error.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,11 @@ struct DRX40AXIS_typ;
 
 namespace motion_library
 {
+
+/// Takes `lockCyclData`, and drops the slots that an earlier holder has left unconfirmed because its block or its
+/// connection ended. A drive keeps its entries in a row and cuts a record off behind one that is written again, so no slot
+/// may be placed behind such a one. Returns false when the lock is taken.
+bool begin_booking(const DRX40AXIS_typ* axis, uint8_t& key);
 
 /// Where a parameter is read.
 struct ReadPlace

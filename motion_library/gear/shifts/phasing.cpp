@@ -77,7 +77,7 @@ Step send_target(PhasingCall& call, MC_Phasing_typ& block)
     DriveBlocks blocks(&call.axis(), call.fb_id(), own_generator);
     if (const Booking booking = blocks.book(); !booking)
         return booking.error != 0 ? call.fail(booking.error) : Step::wait;
-    if (!lockCyclData(&call.axis(), block.CyclicLockKey))
+    if (!begin_booking(&call.axis(), block.CyclicLockKey))
         return Step::wait;
 
     // The generator keeps its mode for good, and would refuse it while it moves.
