@@ -32,12 +32,20 @@ bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_
     return true;
 }
 
+/// An automat of the user program can be started while it runs, and a slave that waits for the event of an event move goes
+/// on with its coupling.
+bool may_follow_master(const DRX40AXIS_typ& slave)
+{
+    const McObj& object = object_of(&slave);
+    const bool coupled = object.axisState >> 8 == plcopen_state::synchronized_motion;
+    return (coupled && slave.movement.subject != movement::none) || event_move_commands(object);
+}
+
 } // namespace
 
 std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList& list)
 {
-    // A slave that waits for the event of an event move may still follow its master, and would jump.
-    if (event_move_commands(object_of(slave)))
+    if (may_follow_master(*slave)) // it would jump
         return ShiftReset{};
     if (!lockMcModDfx(slave))
         return std::nullopt;
