@@ -361,7 +361,8 @@ Step configure(BlockCall<Block>& call, Block& block)
     const McObj& object = call.object();
     if (uses_channel(block))
         add_set_value_channel(list, object, block.ReceiveIndex, interpolation_of(block, object.plcopen));
-    add_limits(list, block);
+    if (!event_move_commands(object)) // its movement would start with them, also when this block gives up
+        add_limits(list, block);
     if (list.count() == 0)
         return call.go(starting);
     block.StatusReads = 0;
@@ -402,6 +403,7 @@ Step start(BlockCall<Block>& call, Block& block)
     const McObj& object = call.object();
     if (object.axisState == state_torque_control)
         leave_torque_control(list, call.axis(), block.DriveDeceleration);
+    add_limits(list, block);
 
     constexpr bool position = FollowsPosition<Block>;
     uint16_t source = source_of(block);

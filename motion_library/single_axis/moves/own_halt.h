@@ -15,7 +15,7 @@ bool commands_its_axis(const Block& block)
     return is_commanded(object_of(block.AxisLatch), fb_id, block.Token);
 }
 
-/// Gives up claim and command. A trigger that is set again starts the block in its next call.
+/// Gives up claim and command. A trigger that is set again starts the block at once.
 template <class Block>
 Step let_axis_go(BlockCall<Block>& call)
 {
@@ -28,8 +28,7 @@ Step let_axis_go(BlockCall<Block>& call)
         object.plcopen.CommandedPosition = object.modulo.position;
     }
     call.release(lock);
-    call.halted();
-    return Step::wait;
+    return call.halted();
 }
 
 /// `enter` adds the entries that end the movement. The halt claims nothing: a block that is about to take the axis goes on.
