@@ -108,10 +108,11 @@ struct GearIn : GearHooks<MC_GearIn_typ>
     static bool takes_edge(const Block& block) { return block.InGearLatch; }
     static bool is_ready_for_take_over(const Block& block) { return actual_state(block) >= in_gear; }
 
+    /// Behind a new edge, `InGear` would be taken for the new ratio.
     static void show(Block& block, Phase phase)
     {
-        block.InGear =
-            shows_reached(block.InGearLatch, block.Execute, block.InGearShown) && phase == Phase::coupled;
+        block.InGear = shows_reached(block.InGearLatch, block.Execute, block.InGearShown) &&
+                       phase == Phase::coupled && !edge::waits(block.ExecuteLatch);
     }
 
     static void halt(Block& block, AutomatList& automat)
