@@ -121,7 +121,9 @@ Step watch(StopCall& call, MC_Stop_typ& block)
     const DRX40AXIS_typ& axis = call.axis();
     if (has_lost_axis(object, block))
         return give_up(call, block);
-    const bool controller_as_expected = object.poweredByLibrary != 0 || axis.controller.on == 0;
+    // No stop switches a virtual axis off, and one that has lost its connection goes on showing its controller as on.
+    const bool controller_as_expected =
+        object.poweredByLibrary != 0 || axis.controller.on == 0 || is_virtual(axis);
     if (axis.movement.subject != movement::none || !controller_as_expected)
         return Step::wait;
     block.Done = true;
