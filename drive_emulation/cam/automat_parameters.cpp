@@ -213,6 +213,10 @@ void aut_wr_ma_ivstart(const automat_write& write)
     for (const interval_grid::record& relative : std::span(records).subspan(1))
         if (check_distance(write, relative.threshold))
             return;
+    // A new grid begins an interval before its first point. That point stays: the master may be past an earlier one.
+    interval_grid& grid = write.automat.grid;
+    if (grid.is_new)
+        grid.start.units += grid.interval() - write.value.i4();
     records[0].threshold = write.value.i4();
 }
 
