@@ -21,6 +21,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <functional>
 
 /// An axis with the blocks that every test needs. They are called in every cycle.
 struct MachineAxis
@@ -68,6 +69,9 @@ struct MachineSetup
     MasterOn master = MasterOn::same_drive;
     AxisSetup master_axis = {};
     AxisSetup slave_axis = {};
+    /// Deploys each axis; for a machine with other drives than plain emulated ones.
+    std::function<DRX40AXIS_typ&(bench::Controller&, const std::string& name, const bench::AxisOptions&)>
+        deploy = bench::emulated_axis;
 };
 
 /// The machine by itself, for a test that needs several one after the other.
@@ -77,7 +81,7 @@ public:
     static constexpr uint16_t slave_node = 1;
 
     explicit CoupledMachine(const MachineSetup& setup = {})
-        : slave(add_axis("gSlave", slave_node, ncAXIS, setup.slave_axis)),
+        : deploy_(setup.deploy), slave(add_axis("gSlave", slave_node, ncAXIS, setup.slave_axis)),
           master(setup.master == MasterOn::same_drive
                      ? add_axis("gMaster", slave_node, ncV_AXIS, setup.master_axis)
                      : add_axis("gMaster", slave_node + 1, ncAXIS, setup.master_axis))
@@ -103,9 +107,9 @@ public:
         const std::string period =
             "PLCopen_ModPos=\"" + std::to_string(setup.period) + "," + std::to_string(setup.units) + "\"";
         return axes_.emplace_back(
-            &emulated_axis(plc, name,
-                           bench::AxisOptions{
-                               .node = node, .type = type, .attributes = period, .parameters = parameters}),
+            &deploy_(plc, name,
+                     bench::AxisOptions{
+                         .node = node, .type = type, .attributes = period, .parameters = parameters}),
             setup.acceleration_limit / 4 / static_cast<float>(setup.units));
     }
 
@@ -244,6 +248,7 @@ private:
         axis.last_position = axis.position();
     }
 
+    const decltype(MachineSetup::deploy) deploy_;
     std::deque<MachineAxis> axes_;
 
 public:

@@ -1,18 +1,20 @@
-// A master and its slave whose blocks are commanded at random, from three task classes, while the axes are switched off
-// and their drives restarted. Nobody knows what each command should do then, so the test checks what always holds.
+// A master and its slave whose blocks are commanded at random, while the axes are stopped and switched off and their drives
+// fail. Nobody knows what each command should do then, so the test checks what always holds: `WatchedAxis` for the
+// movements, `SyncWatch` for the couplings, `Operator` for the outputs, and this file for the end of each round.
 //
-// Each round uses a few of the blocks, and ends with the machine being put in order. For a longer search:
+// For a longer search:
 //     MACHINE_SEEDS="100 500" MACHINE_ROUNDS=50 system_tests --gtest_filter='*BadlyTreated*'
-// MACHINE_DIARY=200 shows so many of the last events with a failure.
+// MACHINE_DIARY=200 shows so many of the last events with a failure. MACHINE_TALLY=1 shows what each block has achieved.
 
-#include "operated_block.h"
+#include "catalogue.h"
+#include "operator.h"
+#include "treated_machine.h"
 
 #include "../disturbances/held_locks.h"
 #include "cams.h"
-#include "coupled_axes.h"
-#include "parid_access.h"
 
 #include <cstdlib>
+#include <iostream>
 #include <sstream>
 
 namespace badly_treated
@@ -33,360 +35,181 @@ int setting(const char* name, int otherwise, int place = 0)
     return numbers ? value : otherwise;
 }
 
-int32_t way_between(int32_t from, int32_t to)
-{
-    return static_cast<int32_t>(static_cast<uint32_t>(to) - static_cast<uint32_t>(from));
-}
-
-class Machine : CoupledMachine
+/// Each round uses a few of the blocks, and ends with the machine being put in order.
+class Rounds
 {
 public:
-    Machine(Dice& dice, const MachineSetup& setup) : CoupledMachine(setup), dice_(dice), setup_(setup)
+    Rounds(const Construction& construction, Dice& dice, Diary& diary)
+        : dice_(dice), diary_(diary), machine_(construction, dice, diary), plc_(machine_.plc),
+          master_(machine_.watched_master), slave_(machine_.watched_slave),
+          operator_(dice, diary, all_blocks({plc_, dice, master_, slave_})), sync_(diary)
     {
-        start();
-        blocks_ = block_catalogue(plc, dice, master, slave, static_cast<int>(setup.slave_axis.period));
-        for (OperatedBlock& block : blocks_)
-            block.task_class = block.task_class != 0 ? block.task_class : dice.of({1, 1, 2, 2, 3});
-        plc.program(1, [this] { watch_axes(); });
+        diary.situation = [this] {
+            return "[" + std::to_string(master_.axis.position()) + " " +
+                   std::to_string(slave_.axis.position()) + "]";
+        };
+        plc_.program(1, [this] { watch(); });
         for (const int task_class : {1, 2, 3})
-            plc.program(task_class, [this, task_class] { operate(task_class); });
+            plc_.program(task_class, [this, task_class] { operator_.operate(task_class); });
+        for (WatchedAxis* axis : machine_.axes())
+            home_anywhere(*axis);
     }
-    ~Machine() { plc.stop(); }
+    ~Rounds() { plc_.stop(); }
 
-    /// Returns the first thing that went wrong, with the events before it, or "".
-    std::string work(int rounds)
+    void play()
     {
-        for (int round = 0; round < rounds && fault_.empty(); ++round) {
-            set_up();
-            treat_badly();
-            put_in_order();
+        machine_.equip_slave_drive();
+        operator_.choose_blocks();
+        if (!dice_.one_in(8)) {
+            MC_MoveVelocity_typ& run = master_.axis.run;
+            run = {.Axis = master_,
+                   .Velocity = dice_.between(300, top_speed),
+                   .Acceleration = ramp,
+                   .Deceleration = ramp};
+            machine_.raise(run.Execute);
         }
-        return fault_;
+        treat_badly();
+        if (!diary_.has_fault())
+            put_in_order();
     }
 
 private:
-    static constexpr int longest_step = 51;          ///< at the axes' limit of speed
-    static constexpr int longest_command = 4000;     ///< cycles
-    static constexpr int cycles_of_old_outputs = 60; ///< for so long a slow block may show what has ended
-
-    static constexpr int cycles_of_old_state = 25; ///< a block sets the state when it has the drive's answer
-
-    struct WatchedAxis
+    void watch()
     {
-        MachineAxis& axis;
-        const char* name;
-        int32_t position = 0;
-        int state = 0;
-        int moving_cycles = 0;        ///< in this state
-        bool position_counts = false; ///< not during a homing, nor after a restart
-    };
-
-    // ---- The rounds
-
-    void set_up()
-    {
-        int32_t variable = event_variable;
-        MC_KQ_WriteParID_typ create = {
-            .Axis = slave, .ParID = create_drive_block, .DataAddress = &variable, .DataType = any_data_type};
-        if (std::exchange(slave_drive_is_new_, false)) {
-            expect(execute_to_result(plc, create) == 0, "the variable is not created");
-            expect(download_cam(plc, *slave.axis, 1, line_cam(cam_period, cam_period), true) == 0,
-                   "the cam is not loaded");
-        }
-        const int share = dice_.of({4, 8});
-        in_use_.clear();
-        for (OperatedBlock& block : blocks_)
-            if (dice_.one_in(block.ratio ? share / 2 : share))
-                in_use_.push_back(block);
-        haste_ = dice_.of({20, 100, 300});
-        if (!dice_.one_in(4))
-            run_at(master, dice_.between(1000, 4000));
+        ++diary_.cycle;
+        master_.watch(false);
+        slave_.watch(operator_.has_coupling_at_work());
+        const bool counts = master_.position_counts() && slave_.position_counts();
+        sync_.watch(counts ? operator_.shown_sync() : ShownSync{}, master_.travel(), slave_.travel());
     }
 
     void treat_badly()
     {
-        note("the round begins");
-        operating_ = true;
-        for (int part = 0; part < 4 && fault_.empty(); ++part) {
-            plc.cycles(1 + dice_.below(600));
-            WatchedAxis& victim = axes_[dice_.below(2)];
-            if (dice_.one_in(8)) {
-                note(std::string(victim.name) + " is switched off");
-                victim.axis.power.Enable = false;
-                plc.cycles(1 + dice_.below(dice_.of({3, 100})));
-                victim.axis.power.Enable = true;
-            } else if (dice_.one_in(25)) {
-                restart_drive(victim);
-            }
+        diary_.note("the round begins");
+        operator_.mood = Operator::Mood::pressing;
+        for (int part = 0; part < 4 && !diary_.has_fault(); ++part) {
+            plc_.cycles(1 + dice_.below(600));
+            WatchedAxis& victim = dice_.one_in(3) ? master_ : slave_;
+            if (dice_.one_in(8))
+                stop_and_wait(victim);
+            else if (dice_.one_in(10))
+                machine_.switch_off(victim);
+            else if (dice_.one_in(15))
+                machine_.cause_error(victim);
+            else if (dice_.one_in(victim.drive == Drive::on_bus ? 5 : 25))
+                machine_.lose_drive(victim);
+            for (WatchedAxis* axis : machine_.axes())
+                if (axis->state() == plcopen_state::error_stop || axis->axis.power.Error)
+                    if (!dice_.one_in(3))
+                        machine_.revive(*axis);
         }
-        operating_ = false;
     }
 
-    void restart_drive(WatchedAxis& victim)
+    /// Gives the axis a stop of any length, down to one call. Returns whether that has brought it to rest.
+    bool stop(WatchedAxis& watched)
     {
-        const bool one_drive = setup_.master == MasterOn::same_drive;
-        note(std::string("the drive of ") + victim.name + " restarts");
-        for (WatchedAxis& watched : axes_)
-            watched.position_counts &= !one_drive && &watched != &victim;
-        slave_drive_is_new_ |= one_drive || &victim.axis == &slave;
-        const DRX40AXIS_typ& axis = *(one_drive ? slave : victim.axis).axis;
-        nc_object* const object = axis.head.nc_object;
-        plc.in_cycle(1,
-                     [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
-        if (until([&] { return axis.network.initialised == 0; }, 100ms))
-            expect(until([&] { return axis.network.initialised != 0; }), "the drive does not come back");
-        plc.cycles(dice_.below(200));
-        for (WatchedAxis& watched : axes_) // the library takes an axis up again when it has no errors
-            pulse(watched.axis.reset.Execute);
+        MC_Stop_typ& stop = watched.axis.stop;
+        stop.Deceleration = ramp;
+        stop.Execute = true;
+        const int edge = diary_.cycle + 1;
+        const int length = dice_.of({1, 1, 5, 50});
+        diary_.note(watched.name + " is stopped for " + std::to_string(length) + " cycles");
+        bool done = false;
+        const auto has_ended = [&] {
+            stop.Execute = diary_.cycle < edge + length - 1;
+            done |= stop.Done;
+            return !stop.Execute && !stop.Busy;
+        };
+        plc_.cycles(1);
+        diary_.expect(has_ended() || plc_.run_until(has_ended, 4s), watched.name + " does not stop");
+        if (done)
+            watched.last_stop = std::max(watched.last_stop, edge);
+        return done;
     }
 
-    /// Every block ends, no lock stays held, and both axes take a plain move.
+    /// A command whose edge came before a stop never starts after it.
+    void stop_and_wait(WatchedAxis& watched)
+    {
+        operator_.mood = Operator::Mood::waiting;
+        watched.must_stand = stop(watched);
+        plc_.cycles(120);
+        watched.must_stand = false;
+        operator_.mood = Operator::Mood::pressing;
+    }
+
+    /// Every block ends, no lock stays held, no setting stays bent, and both axes take a plain move.
     void put_in_order()
     {
-        note("the round ends");
-        plc.cycles(dice_.of({20, 200}));
-        for (WatchedAxis& watched : axes_) {
-            MC_Stop_typ& stop = watched.axis.stop;
-            raise(stop.Execute);
-            expect(until([&] { return !stop.Busy; }, 4s), std::string(watched.name) + " does not stop");
-            plc.cycles(150); // a command that still waits for its turn has to meet the stop
-            stop.Execute = false;
+        diary_.note("the round ends");
+        operator_.mood = Operator::Mood::leaving;
+        plc_.cycles(dice_.of({1, 20, 200}));
+        // An axis refuses the stop while another one holds it, and under velocity control.
+        for (WatchedAxis* watched : machine_.axes())
+            for (int tries = 0; tries < 20 && !stop(*watched) && watched->state() != plcopen_state::disabled;
+                 ++tries)
+                plc_.cycles(20);
+        MC_AbortTrigger_typ abort = {.Axis = slave_, .TriggerInput = probe_input};
+        for (int tries = 0; tries < 40 && !operator_.blocks_at_work().empty(); ++tries) {
+            execute_to_result(plc_, abort);
+            plc_.run_until([this] { return operator_.blocks_at_work().empty(); }, 100ms);
         }
-        plc.run_until(
-            [&] {
-                return std::ranges::none_of(in_use_, [](OperatedBlock& block) { return block.shown.busy; });
-            },
-            4s);
-        plc.cycles(30);
-        for (const OperatedBlock& block : blocks_)
-            expect(block.shown == Outputs{}, block.name + " does not end: " + text_of(block.shown));
-        for (WatchedAxis& watched : axes_)
-            expect(held_locks(*watched.axis.axis).empty(),
-                   "locks are held: " + held_locks(*watched.axis.axis));
-        for (WatchedAxis& watched : axes_)
-            if (fault_.empty())
-                prove(watched);
+        diary_.expect(operator_.blocks_at_work().empty(), "blocks do not end: " + operator_.blocks_at_work());
+
+        for (WatchedAxis* watched : machine_.axes())
+            if (!diary_.has_fault())
+                prove(*watched);
+        diary_.expect(machine_.bent_settings().empty(), "settings stay bent: " + machine_.bent_settings());
+    }
+
+    /// A real axis without a period has software ends at 2^23; every other one can pass 2^31.
+    void home_anywhere(WatchedAxis& watched)
+    {
+        const float way = dice_.of({256.F, 1024.F, 2048.F});
+        const bool has_ends = watched.period == 0 && watched.is_real();
+        const float near_end = has_ends ? 0x1p23F - way * dice_.of({1.F, 100.F, 100.F}) : 0x1p31F - way;
+        machine_.make_ready(watched.axis, dice_.of({0.F, near_end, near_end, -near_end}));
+        diary_.expect(!testing::Test::HasFatalFailure(), watched.name + " does not get ready");
     }
 
     void prove(WatchedAxis& watched)
     {
         MachineAxis& axis = watched.axis;
-        // A real axis without a period has software ends at 2^23.
-        const bool endless =
-            &axis == &master && setup_.master == MasterOn::same_drive && setup_.master_axis.period == 0;
-        if (axis.power.Error) {
-            axis.power.Enable = false;
-            plc.cycles(5);
-        }
-        if (axis.axis->plcopen_state != plcopen_state::standstill || !watched.position_counts ||
-            dice_.one_in(3)) {
-            watched.position_counts = false;
-            constexpr float near_wrap = 2147482624.F;
-            make_ready(axis, endless ? dice_.of({0.F, near_wrap, -near_wrap}) : 0);
-            watched.position_counts = true;
-        }
-        raise(axis.reset.Execute);
-        expect(until([&] { return !axis.reset.Busy; }), std::string(watched.name) + " keeps its errors");
+        diary_.note(watched.name + " is proved");
+        machine_.raise(axis.reset.Execute);
+        diary_.expect(machine_.until([&] { return !axis.reset.Busy; }), watched.name + " keeps its errors");
+        axis.reset.Execute = false;
+        plc_.cycles(2); // the axis structure shows the state a little later
+        if (axis.power.Error)
+            machine_.raise(axis.power.Enable);
+        diary_.expect(machine_.until([&] { return axis.power.Status; }),
+                      watched.name + " gets no power: error " + std::to_string(axis.power.ErrorID));
+        diary_.expect(held_locks(*axis.axis).empty(), "locks are held: " + held_locks(*axis.axis));
+        if (axis.axis->homing.homed == 0 || dice_.one_in(2))
+            home_anywhere(watched);
+
         const int32_t start = axis.position();
-        MC_MoveAdditive_typ move = {
-            .Axis = axis, .Distance = 20, .Velocity = 4000, .Acceleration = 80'000, .Deceleration = 80'000};
-        const int error = execute_to_result(plc, move);
-        plc.cycles(5);
-        const int32_t way = way_between(start, axis.position());
-        const bool at_end = endless && start > INT32_MAX - 20;
-        expect(at_end || (error == 0 && std::abs(way - 20) <= 1),
-               std::string(watched.name) + " takes no plain move: error " + std::to_string(error) + " and " +
-                   std::to_string(axis.first_error()) + ", way " + std::to_string(way));
-        expect(!testing::Test::HasFatalFailure(), std::string(watched.name) + " does not get ready");
+        const float distance = start > 0 && watched.period == 0 ? -20 : 20;
+        MC_MoveAdditive_typ move = {.Axis = axis,
+                                    .Distance = distance,
+                                    .Velocity = top_speed,
+                                    .Acceleration = ramp,
+                                    .Deceleration = ramp};
+        const int error = execute_to_result(plc_, move);
+        plc_.cycles(5);
+        const int32_t way = axis.position() - start; // wraps
+        diary_.expect(error == 0 && std::abs(static_cast<float>(way) - distance) <= 1,
+                      watched.name + " takes no plain move: error " + std::to_string(error) + " and " +
+                          std::to_string(axis.first_error()) + ", way " + std::to_string(way));
     }
-
-    // ---- The operator
-
-    void operate(int task_class)
-    {
-        bool chained = false;
-        for (OperatedBlock& block : in_use_) {
-            if (block.task_class != task_class)
-                continue;
-            if (operating_)
-                press_buttons(block, std::exchange(chained, false) && dice_.one_in(2));
-            else
-                release_buttons(block);
-            block.triggered = *block.trigger;
-            const Outputs before = std::exchange(block.shown, block.call());
-            if (block.shown != before)
-                note(block.name + " shows " + text_of(block.shown));
-            const bool succeeds =
-                (block.shown.done && !before.done) || (block.shown.reached && !before.reached);
-            chained |= succeeds;
-            check_block(block, before);
-        }
-    }
-
-    void press_buttons(OperatedBlock& block, bool chained)
-    {
-        const int calls = std::max(2, haste_ / (block.task_class == 3 ? 10 : block.task_class));
-        if (*block.trigger) {
-            if (--block.calls_to_hold <= 0 || ((block.shown.error || block.shown.done) && dice_.one_in(4))) {
-                note(block.name + " falls");
-                return release_buttons(block);
-            }
-            for (bool* button : block.buttons) {
-                if (!dice_.one_in(*button ? dice_.of({1, 4 * calls}) : calls))
-                    continue;
-                *button = !*button;
-                if (*button)
-                    command(block, "gets command " + std::to_string(button - block.trigger));
-                return;
-            }
-        } else if (chained || dice_.one_in(2 * calls)) {
-            *block.trigger = true;
-            block.calls_to_hold = 1 + dice_.below(dice_.of({1, 10, calls, 10 * calls, 10 * calls}));
-            // A busy block may miss a short fall of `Enable`, and would go on with its old inputs.
-            command(block, "rises", !block.has_enable || !block.shown.busy);
-        }
-    }
-
-    void command(OperatedBlock& block, const std::string& what, bool new_inputs = true)
-    {
-        if (new_inputs)
-            block.choose_inputs();
-        block.last_command = cycle_;
-        note(block.name + " (class " + std::to_string(block.task_class) + ") " + what);
-    }
-
-    static void release_buttons(OperatedBlock& block)
-    {
-        *block.trigger = false;
-        for (bool* button : block.buttons)
-            *button = false;
-    }
-
-    // ---- What always holds
-
-    void check_block(const OperatedBlock& block, const Outputs& before)
-    {
-        const Outputs& shown = block.shown;
-        const int results = (shown.busy || (block.done_beside_busy && shown.done)) +
-                            (shown.done && !block.done_beside_busy) + shown.aborted + shown.error;
-        if (results > 1 || (results == 0 && block.triggered && before == shown) ||
-            (shown.reached && (shown.error || shown.aborted)) || shown.error != (shown.error_id != 0))
-            fail(block.name + " has wrong outputs: " + text_of(shown));
-        if (block.ends && shown.busy && cycle_ - block.last_command > longest_command)
-            fail(block.name + " takes too long: " + text_of(shown));
-        if (shown.done && !before.done && !block.check_done().empty())
-            fail(block.name + " " + block.check_done());
-    }
-
-    void watch_axes()
-    {
-        ++cycle_;
-        int32_t steps[2];
-        for (WatchedAxis& watched : axes_) {
-            const int32_t position = watched.axis.position();
-            const int32_t step = way_between(std::exchange(watched.position, position), position);
-            steps[&watched - axes_] = step;
-            const int state = watched.axis.axis->plcopen_state;
-            if (std::exchange(watched.state, state) != state) {
-                watched.moving_cycles = 0;
-                note(std::string(watched.name) + " is in state " + std::to_string(state) + ", error " +
-                     std::to_string(watched.axis.first_error()));
-            }
-            if (!watched.position_counts || step == 0)
-                continue;
-            if (std::abs(int64_t{step}) > longest_step)
-                fail(std::string(watched.name) + " jumps by " + std::to_string(step));
-            const bool at_rest = state == plcopen_state::standstill || state == plcopen_state::disabled;
-            if (at_rest && ++watched.moving_cycles > cycles_of_old_state)
-                fail(std::string(watched.name) + " moves in state " + std::to_string(state));
-        }
-        check_sync(steps[0], steps[1]);
-    }
-
-    /// Over some cycles in which a block shows the slave in sync, that makes the way that the master's way demands.
-    void check_sync(int32_t slave_step, int32_t master_step)
-    {
-        const OperatedBlock* coupling = nullptr;
-        bool disturbed = !axes_[0].position_counts || !axes_[1].position_counts;
-        for (const OperatedBlock& block : in_use_) {
-            if (block.shown.reached && block.ratio && !std::isnan(block.ratio()))
-                coupling = &block;
-            disturbed |= block.shifts;
-        }
-        if (disturbed || coupling == nullptr || coupling != sync_.block || coupling->ratio() != sync_.ratio) {
-            sync_ = {coupling, coupling != nullptr ? coupling->ratio() : 0};
-            return;
-        }
-        if (++sync_.cycles < cycles_of_old_outputs)
-            return;
-        sync_.lag += slave_step - sync_.ratio * master_step;
-        constexpr double lag_of_transfer = 25;
-        if (std::abs(sync_.lag) > lag_of_transfer && ++sync_.cycles_astray > cycles_of_old_outputs)
-            fail(coupling->name + " shows the slave in sync, and it is off by " +
-                 std::to_string(int(sync_.lag)));
-    }
-
-    // ---- The diary
-
-    static std::string text_of(const Outputs& shown)
-    {
-        return "state " + std::to_string(shown.state) + (shown.busy ? " busy" : "") +
-               (shown.done ? " done" : "") + (shown.aborted ? " aborted" : "") +
-               (shown.reached ? " reached" : "") +
-               (shown.error ? " error " + std::to_string(shown.error_id) : "");
-    }
-
-    void note(const std::string& event)
-    {
-        diary_.push_back(std::to_string(cycle_) + " [" + std::to_string(master.position()) + " " +
-                         std::to_string(slave.position()) + "] " + event + "\n");
-        if (diary_.size() > diary_length_)
-            diary_.pop_front();
-    }
-
-    void fail(const std::string& what)
-    {
-        if (!fault_.empty())
-            return;
-        note(what);
-        fault_ = what + "\n";
-        for (const std::string& line : diary_)
-            fault_ += line;
-        for (const OperatedBlock& block : in_use_)
-            if (block.shown.busy)
-                fault_ += "busy: " + block.name + ", " + text_of(block.shown) + "\n";
-        fault_ += "locks: " + held_locks(*slave.axis) + "\n";
-    }
-
-    void expect(bool holds, const std::string& otherwise)
-    {
-        if (!holds)
-            fail(otherwise);
-    }
-
-    static constexpr uint16_t create_drive_block = 777;
 
     Dice& dice_;
-    const MachineSetup setup_;
-    std::vector<OperatedBlock> blocks_;
-    std::vector<std::reference_wrapper<OperatedBlock>> in_use_; ///< in this round; the others are not called
-    WatchedAxis axes_[2] = {{.axis = slave, .name = "the slave", .position_counts = true},
-                            {.axis = master, .name = "the master", .position_counts = true}};
-    struct
-    {
-        const OperatedBlock* block = nullptr;
-        double ratio = 0;
-        int cycles = 0;
-        double lag = 0;
-        int cycles_astray = 0;
-    } sync_;
-    int cycle_ = 0;
-    int haste_ = 0; ///< cycles between two commands of a block, roughly
-    bool operating_ = false;
-    bool slave_drive_is_new_ = true;
-    const size_t diary_length_ = setting("MACHINE_DIARY", 40);
-    std::deque<std::string> diary_;
-    std::string fault_;
+    Diary& diary_;
+    TreatedMachine machine_;
+    bench::Controller& plc_;
+    WatchedAxis& master_;
+    WatchedAxis& slave_;
+    Operator operator_;
+    SyncWatch sync_;
 };
 
 class BadlyTreated : public testing::TestWithParam<int>
@@ -394,22 +217,23 @@ class BadlyTreated : public testing::TestWithParam<int>
 
 TEST_P(BadlyTreated, TheMachineStaysSound)
 {
-    Dice dice(GetParam());
-    const MachineSetup setup = {
-        .master = GetParam() % 2 == 0 ? MasterOn::same_drive : MasterOn::other_drive,
-        .master_axis = {.period = dice.of({0U, 0U, 2000U})},
-        .slave_axis = {.period = dice.of({0U, 1000U}), .jolt_time = dice.of({0.F, 0.F, 0.01F})}};
-    Machine machine(dice, setup);
-    const std::string fault = machine.work(setting("MACHINE_ROUNDS", 6));
-    EXPECT_TRUE(fault.empty()) << "seed " << GetParam() << ": " << fault << "periods "
-                               << setup.master_axis.period << " and " << setup.slave_axis.period
-                               << ", jolt time " << setup.slave_axis.jolt_time;
+    constexpr Drive drive_by_seed[] = {Drive::emulated, Drive::emulated, Drive::on_bus, Drive::with_motor};
+    const int seed = GetParam();
+    Dice dice(seed);
+    Diary diary(setting("MACHINE_DIARY", 40));
+    const Construction construction = Construction::any(dice, drive_by_seed[seed % std::size(drive_by_seed)]);
+    Rounds rounds(construction, dice, diary);
+    for (int round = 0; round < setting("MACHINE_ROUNDS", 6) && !diary.has_fault(); ++round)
+        rounds.play();
+
+    EXPECT_FALSE(diary.has_fault()) << "seed " << seed << ": " << diary.report() << construction.text();
+    if (setting("MACHINE_TALLY", 0) != 0)
+        for (const auto& [what, count] : diary.tally)
+            std::cout << what << " x " << count << "\n";
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, BadlyTreated,
                          testing::Range(setting("MACHINE_SEEDS", 1), setting("MACHINE_SEEDS", 4, 1) + 1));
-// Seeds that have once found a fault.
-INSTANTIATE_TEST_SUITE_P(FoundBefore, BadlyTreated, testing::Values(122));
 
 } // namespace
 } // namespace badly_treated

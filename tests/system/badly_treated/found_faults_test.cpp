@@ -1,8 +1,13 @@
 // Sequences that a badly treated machine has shown to be dangerous.
 
+#include "automat_control.h"
+#include "cams.h"
+#include "cyclic_data.h"
+#include "cyclic_moves.h"
 #include "event_moves.h"
 #include "gears.h"
 #include "shifts.h"
+#include "touch_probes.h"
 #include "triggered_axes.h"
 
 #include "parameter_ids.h"
@@ -41,6 +46,175 @@ TEST(FoundFaults, AShiftedSlaveDoesNotJumpWhileAnEventMoveWaits)
     machine.raise(gear.Execute);
     machine.plc.cycles(200);
     EXPECT_EQ(machine.slave.position(), 500);
+}
+
+namespace
+{
+
+/// A gear of 1 to 1 that waits for the master at 1000, or at a whole number of intervals behind that.
+CamAutData_typ waiting_gear(DRX40AXIS_typ* master, float interval)
+{
+    CamAutData_typ data = {
+        .Common = {
+            .Master = master, .StartPosition = 1000, .StartInterval = interval, .MaxMasterSpeed = 5000}};
+    data.State[0].Event[0] = {.Type = automat_event::start_position, .NextState = 1};
+    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 1000, .SlaveFactor = 1000};
+    data.State[1].Event[0] = {.Type = automat_event::state_end, .NextState = 1};
+    return data;
+}
+
+struct StartedAutomat : TriggeredMachine
+{
+    StartedAutomat()
+    {
+        use(control);
+        EXPECT_TRUE(until([&] { return control.DataInitialized; }));
+        raise(control.Start);
+        plc.cycles(20);
+    }
+    ~StartedAutomat() { plc.stop(); }
+
+    CamAutData_typ data = waiting_gear(master, 500);
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true, .InitAutData = true};
+};
+
+} // namespace
+
+TEST(FoundFaults, AShiftedSlaveDoesNotJumpWhenItsRunningAutomatIsStartedAgain)
+{
+    MC_KQ_Offset_typ offset = {
+        .Shift = 500, .Velocity = 5000, .Acceleration = 50'000, .Mode = shift_mode::in_time, .Enable = true};
+    StartedAutomat machine;
+    machine.move_to(machine.master, 1200);
+    offset.Axis = machine.slave;
+    machine.use(offset);
+    ASSERT_TRUE(machine.until([&] { return offset.Valid; }));
+    machine.raise(offset.StartShift);
+    ASSERT_TRUE(machine.until([&] { return offset.ShiftDone; }));
+    ASSERT_EQ(machine.slave.position(), 700);
+
+    machine.raise(machine.control.Start);
+    machine.plc.cycles(100);
+    EXPECT_EQ(machine.slave.position(), 700);
+    EXPECT_EQ(offset.ActualShift, 500);
+}
+
+TEST(FoundFaults, AShorterStartIntervalDoesNotMoveTheStartOfAWaitingAutomat)
+{
+    StartedAutomat machine;
+    machine.move_to(machine.master, 900);
+    MC_KQ_InitAutPar_typ common = {.Master = machine.master,
+                                   .Slave = machine.slave,
+                                   .StartPosition = 1000,
+                                   .StartInterval = 100,
+                                   .MaxMasterSpeed = 5000};
+    ASSERT_EQ(execute_to_result(machine.plc, common), 0);
+    EXPECT_EQ(machine.slave.position(), 0);
+    machine.move_to(machine.master, 1050);
+    EXPECT_EQ(machine.slave.position(), 50);
+}
+
+TEST(FoundFaults, ACyclicMoveThatGivesUpLeavesAnArmedEventMoveItsSpeed)
+{
+    MC_KQ_EventMoveAdditive_typ event_move = {
+        .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+        .Distance = 1000,
+        .Velocity = 1000,
+        .Acceleration = 50'000,
+        .Deceleration = 50'000,
+        .Mode = event_move_mode::once,
+        .Execute = true};
+    MC_KQ_MoveCyclicVelocity_typ cyclic = {};
+    TriggeredMachine machine;
+    event_move.Axis = cyclic.Axis = machine.slave;
+    machine.use(event_move);
+    machine.use(cyclic);
+    ASSERT_TRUE(machine.until([&] { return event_move.Active; }));
+
+    cyclic.Enable = true;
+    machine.plc.cycles(4); // its first list is on its way
+    cyclic.Enable = false;
+    ASSERT_TRUE(machine.until([&] { return !cyclic.Busy; }));
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.until([&] { return event_move.Done; }));
+    EXPECT_EQ(machine.slave.longest_step, 1);
+}
+
+TEST(FoundFaults, ACyclicMoveIsBusyThroughoutWhenEnableReturnsDuringItsHalt)
+{
+    MC_KQ_MoveCyclicVelocity_typ cyclic = {.Velocity = 1000, .Deceleration = 10'000, .Enable = true};
+    TriggeredMachine machine;
+    cyclic.Axis = machine.slave;
+    machine.use(cyclic);
+    ASSERT_TRUE(machine.until([&] { return machine.slave.speed() > 999; }));
+    cyclic.Enable = false;
+    ASSERT_TRUE(machine.until([&] { return !cyclic.Active; }));
+    cyclic.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return cyclic.Active || !cyclic.Busy; }));
+    EXPECT_TRUE(cyclic.Active);
+}
+
+/// Were the slot of a block that has ended left in the record, its second set-up would cut off the slots behind it.
+TEST(FoundFaults, ABlockThatEndsWhileItsCyclicValueIsSetUpSpoilsNoOtherValue)
+{
+    int32_t position = 0;
+    MC_KQ_TouchProbe_typ probe = {.TriggerParID = parid::digital_inputs_status_trigger1,
+                                  .PositionParID = parid::position_controller_set_position,
+                                  .Flags = probe_flag::without_window,
+                                  .Enable = true};
+    MC_KQ_CyclicRead_typ read = {
+        .ParID = parid::vax_position, .DataAddress = &position, .DataType = any_data_type};
+    TriggeredMachine machine;
+    probe.Axis = read.Axis = machine.slave;
+    machine.use(probe);
+    machine.use(read);
+    constexpr uint8_t slot_on_its_way = 7;
+    ASSERT_TRUE(machine.until([&] { return probe.State == slot_on_its_way; }));
+    probe.Enable = false;
+    read.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return read.Valid && !probe.Busy; }));
+    probe.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return probe.Valid; }));
+    machine.move_to(machine.master, 5);
+    EXPECT_EQ(position, 5);
+}
+
+TEST(FoundFaults, InGearBehindANewEdgeMeansTheNewRatio)
+{
+    MC_GearIn_typ gear = {.RatioNumerator = 1, .RatioDenominator = 1, .Acceleration = 20'000};
+    TriggeredMachine machine;
+    gear.Master = machine.master;
+    gear.Slave = machine.slave;
+    machine.use(gear);
+    machine.run_at(machine.master, 2000);
+    machine.raise(gear.Execute);
+    ASSERT_TRUE(machine.until([&] { return machine.slave.speed() > 500; }));
+    gear.RatioNumerator = 2;
+    machine.raise(gear.Execute);
+    ASSERT_TRUE(machine.until([&] { return gear.InGear; }));
+    EXPECT_NEAR(machine.slave.speed(), 4000, 1);
+}
+
+TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
+{
+    bench::PlkBus* bus = nullptr;
+    CoupledMachine machine({.deploy = [&](auto& plc, const auto& name, bench::AxisOptions options) -> auto& {
+        bus = bus != nullptr ? bus : &plc.bus("IF1", std::chrono::milliseconds(1));
+        bus->drive(options.node);
+        options.simulation = "OFF";
+        return bench::powerlink_axis(plc, name, *bus, options.node, options);
+}
+} // namespace badly_treated
+);
+machine.start();
+bus->drive(CoupledMachine::slave_node).faults.lost_frames = 50;
+ASSERT_TRUE(machine.until([&] { return machine.master.power.Error; }));
+ASSERT_TRUE(machine.until([&] { return machine.master.axis->network.initialised != 0; }));
+machine.raise(machine.slave.reset.Execute);
+machine.raise(machine.master.reset.Execute);
+machine.plc.cycles(200);
+machine.stop(machine.master);
+machine.plc.stop();
 }
 
 } // namespace badly_treated

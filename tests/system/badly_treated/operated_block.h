@@ -1,35 +1,19 @@
-/// A function block in the hands of an operator who does not care what the machine is doing.
+/// A function block of any type as the operator of the badly treated machine sees it: its buttons, its outputs, and what may
+/// be expected of it.
 #pragma once
 
-#include "axis_structure.h"
 #include "bench/controller.h"
+#include "sync_watch.h"
+#include "watched_axis.h"
 
 #include <functional>
 #include <memory>
-#include <random>
+#include <optional>
 #include <string>
 #include <vector>
 
 namespace badly_treated
 {
-
-class Dice
-{
-public:
-    explicit Dice(unsigned seed) : random_(seed) {}
-
-    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
-    bool one_in(int count) { return below(count) == 0; }
-    float between(int low, int high) { return static_cast<float>(low + below(high - low + 1)); }
-    template <class Value>
-    Value of(std::initializer_list<Value> values)
-    {
-        return values.begin()[below(static_cast<int>(values.size()))];
-    }
-
-private:
-    std::mt19937 random_;
-};
 
 struct Outputs
 {
@@ -37,11 +21,18 @@ struct Outputs
     bool done = false;
     bool aborted = false;
     bool error = false;
-    bool reached = false; ///< `InGear`, `InSync`, `InVelocity`, `Active` or `Valid`
+    bool reached = false; ///< `InGear`, `InSync`, `InVelocity`, `InOperation`, `Active` or `Valid`
     uint16_t error_id = 0;
     int state = 0;
 
     bool operator==(const Outputs&) const = default;
+
+    std::string text() const
+    {
+        return "state " + std::to_string(state) + (busy ? " busy" : "") + (done ? " done" : "") +
+               (aborted ? " aborted" : "") + (reached ? " reached" : "") +
+               (error ? " error " + std::to_string(error_id) : "");
+    }
 };
 
 template <class Block>
@@ -62,6 +53,8 @@ Outputs outputs_of(const Block& block)
         shown.reached |= block.InSync;
     if constexpr (requires { block.InVelocity; })
         shown.reached |= block.InVelocity;
+    if constexpr (requires { block.InOperation; })
+        shown.reached |= block.InOperation;
     if constexpr (requires { block.Active; })
         shown.reached |= block.Active;
     if constexpr (requires { block.Valid; })
@@ -69,64 +62,107 @@ Outputs outputs_of(const Block& block)
     return shown;
 }
 
-/// What holds for a kind of block.
-template <class Block>
-struct Habits
+/// A round mostly uses blocks of one or two families.
+enum class Family : uint8_t
 {
-    std::function<void(Block&)> choose_inputs = {}; ///< before each edge
-    std::vector<bool Block::*> buttons = {};        ///< further commands; new inputs come with each
-    std::function<void(Block&)> each_call = {};
-    /// Returns what is wrong in the call in which `Done` comes, or "".
-    std::function<std::string(const Block&)> check_done = {};
-    /// Returns the way of the slave for each unit of the master while the block shows it in sync, else NaN.
-    std::function<double(const Block&)> ratio = {};
+    moves,
+    gears,
+    cams,
+    automat,
+    shifts,
+    event_and_cyclic_moves,
+    probes_and_switches,
+    services,
+    servo,
+    count
+};
+
+/// What a block does to its axis.
+enum class Role : uint8_t
+{
+    none,
+    stops,
+    halts_or_jogs,
+    moves,   ///< from the edge of its trigger on
+    couples, ///< likewise
+    couples_on_command,
+    shifts_offset,
+    shifts_phase
+};
+
+struct Traits
+{
+    Role role = Role::none;
     bool ends = false; ///< by itself, whatever the other blocks do
-    bool shifts = false;
     bool done_beside_busy = false;
     int task_class = 0; ///< 0 = any
 };
 
-/// A block of any type, with what the operator remembers of it.
+/// How a kind of block is used, and what its outputs promise.
+template <class Block>
+struct Habits
+{
+    Traits traits = {};
+    std::function<void(Block&)> choose_inputs = {}; ///< before each edge
+    std::vector<bool Block::*> buttons = {};        ///< further commands; new inputs come with each
+    std::function<void(Block&)> each_call = {};
+    /// Returns what is wrong with the outputs of a call, or "".
+    std::function<std::string(const Block&)> check = {};
+    /// Returns how the slave follows while the block shows it in sync.
+    std::function<std::optional<Relation>(const Block&)> relation = {};
+    /// Returns the shift that the block shows, NaN while that is on its way, or nothing when the block has no part in it.
+    std::function<std::optional<double>(const Block&)> shift = {};
+};
+
 struct OperatedBlock
 {
     std::string name;
+    Family family;
+    WatchedAxis* axis; ///< of a coupling, the slave
+    Traits traits;
+    bool has_enable;
     bool* trigger; ///< `Execute` or `Enable`
     std::vector<bool*> buttons;
     std::function<void()> choose_inputs;
     std::function<Outputs()> call;
-    std::function<std::string()> check_done;
-    std::function<double()> ratio;
-    bool ends;
-    bool shifts;
-    bool done_beside_busy;
-    int task_class;
+    std::function<std::string()> check;
+    std::function<std::optional<Relation>()> find_relation;
+    std::function<std::optional<double>()> find_shift;
 
-    bool has_enable = false;
-    bool triggered = false; ///< in its last call
+    // What the operator remembers.
     int calls_to_hold = 0;
-    int last_command = 0; ///< the cycle of the last edge of any input
+    int last_edge = 0;    ///< the cycle in which the trigger has risen
+    int last_command = 0; ///< the cycle in which any input has risen
     Outputs shown = {};
+    std::optional<Relation> relation = {};
+    std::optional<double> shift = {};
 };
+
+/// Returns a habit as a function of one instance, or an empty function.
+template <class Habit, class Block>
+auto bound_to(const std::shared_ptr<Block>& block, const Habit& habit)
+{
+    using Bound = std::function<decltype(habit(*block))()>;
+    return habit ? Bound([=] { return habit(*block); }) : Bound();
+}
 
 template <class Block>
 OperatedBlock operated(bench::Controller& plc, const Block& inputs, const Habits<Block>& habits)
 {
     const auto block = std::make_shared<Block>(inputs);
-    OperatedBlock result = {
-        .name = Block::exported_name,
-        .choose_inputs = [=] { habits.choose_inputs ? habits.choose_inputs(*block) : void(); },
-        .call =
-            [=, &plc] {
-                if (habits.each_call)
-                    habits.each_call(*block);
-                plc.call(*block);
-                return outputs_of(*block);
-            },
-        .check_done = [=] { return habits.check_done ? habits.check_done(*block) : ""; },
-        .ends = habits.ends,
-        .shifts = habits.shifts,
-        .done_beside_busy = habits.done_beside_busy,
-        .task_class = habits.task_class};
+    OperatedBlock result = {.name = Block::exported_name,
+                            .traits = habits.traits,
+                            .choose_inputs = bound_to(block, habits.choose_inputs),
+                            .call =
+                                [block, each_call = habits.each_call, &plc] {
+                                    if (each_call)
+                                        each_call(*block);
+                                    plc.call(*block);
+                                    return outputs_of(*block);
+                                },
+                            .check = bound_to(block, habits.check),
+                            .find_relation = bound_to(block, habits.relation),
+                            .find_shift = bound_to(block, habits.shift)};
     if constexpr (requires { block->Execute; })
         result.trigger = &block->Execute;
     else
@@ -134,17 +170,7 @@ OperatedBlock operated(bench::Controller& plc, const Block& inputs, const Habits
     result.has_enable = requires { block->Enable; };
     for (bool Block::*button : habits.buttons)
         result.buttons.push_back(&(*block.*button));
-    if (habits.ratio)
-        result.ratio = [=] { return habits.ratio(*block); };
     return result;
 }
-
-/// Returns the blocks of a master and its slave. Cam 1 of the slave's drive has to be a periodic line of slope 1.
-std::vector<OperatedBlock> block_catalogue(bench::Controller& plc, Dice& dice, DRX40AXIS_typ* master,
-                                           DRX40AXIS_typ* slave, int slave_period);
-
-/// The variable of the slave's drive whose edges start the event moves.
-inline constexpr uint16_t event_variable = 4096;
-inline constexpr int cam_period = 100;
 
 } // namespace badly_treated

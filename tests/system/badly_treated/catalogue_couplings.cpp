@@ -1,0 +1,280 @@
+// Gears, cam couplings and the shifts of a coupled slave.
+
+#include "catalogue.h"
+
+#include "cam_dwell.h"
+#include "cam_in_out.h"
+#include "cam_transition.h"
+#include "cams.h"
+#include "cross_cutter.h"
+#include "extended_cam_in.h"
+#include "gears.h"
+#include "shifts.h"
+
+namespace badly_treated
+{
+namespace
+{
+
+std::optional<Relation> while_shown(bool output, const Relation& relation)
+{
+    return output ? std::optional(relation) : std::nullopt;
+}
+
+template <class Block>
+Relation cam_relation(const Block& block)
+{
+    return {static_cast<double>(block.SlaveFactor), static_cast<double>(block.MasterFactor),
+            &cam_in_drive(block.CamTableID)};
+}
+
+template <class Block>
+Block with_leads(Block block)
+{
+    block.LeadInMasterDistance = block.LeadOutMasterDistance = 400;
+    block.LeadInSlaveDistance = block.LeadOutSlaveDistance = 100;
+    block.MaxMasterSpeed = top_speed;
+    return block;
+}
+
+uint8_t any_cam(Dice& dice) { return dice.of({cam_number::line, cam_number::wave, cam_number::wave}); }
+
+/// A drive has event writers for two of these three.
+void add_dwells_and_transition(Catalogue& all)
+{
+    Dice& dice = all.dice;
+    const int left_out = dice.below(3);
+    const auto choose_dwell = [&dice](auto& block) {
+        block.DwellMasterDistance = dice.of({0.F, 100.F, 400.F});
+    };
+    constexpr Relation rest = {0};
+
+    using Dwell = MC_KQ_CamDwell_typ;
+    if (left_out != 0)
+        all.add<Dwell>(with_leads(Dwell{.MasterFactor = 2, .SlaveFactor = 1, .CamTableID = any_cam(dice)}),
+                       {.traits = {Role::couples},
+                        .choose_inputs = choose_dwell,
+                        .buttons = {&Dwell::StartCoupling, &Dwell::StartCoupling, &Dwell::EndCoupling,
+                                    &Dwell::UpdateParameters},
+                        .relation = [=](const auto& block) {
+                            return while_shown(block.InSync, block.InCam ? cam_relation(block) : rest);
+                        }});
+    using Auto = MC_KQ_AutoCamDwell_typ;
+    if (left_out != 1)
+        all.add<Auto>(with_leads(Auto{.CamMasterDistance = 500, .CamSlaveDistance = 100}),
+                      {.traits = {Role::couples},
+                       .choose_inputs = choose_dwell,
+                       .buttons = {&Auto::StartCoupling, &Auto::StartCoupling, &Auto::EndCoupling,
+                                   &Auto::UpdateParameters},
+                       .relation = [=](const auto& block) { return while_shown(block.InDwell, rest); }});
+
+    // New factors begin with a later pass, and no output tells which.
+    using Transition = MC_KQ_CamTransition_typ;
+    const bool changes_factor = dice.one_in(2);
+    if (left_out != 2)
+        all.add<Transition>(with_leads(Transition{.MasterInterval = 1000,
+                                                  .SlaveInterval = 400,
+                                                  .MasterFactor = 2,
+                                                  .SlaveFactor = 1,
+                                                  .CamTableID = any_cam(dice)}),
+                            {.traits = {Role::couples},
+                             .choose_inputs =
+                                 [=, &dice](auto& block) {
+                                     if (changes_factor)
+                                         block.MasterFactor = dice.between(2, 3);
+                                     if (!block.Busy)
+                                         block.CouplingOptions =
+                                             static_cast<uint16_t>(dice.below(coupling_option::all + 1));
+                                 },
+                             .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
+                                         &Transition::UpdateParameters},
+                             .relation =
+                                 [=](const auto& block) {
+                                     return while_shown(block.InCam && !changes_factor, cam_relation(block));
+                                 }});
+}
+
+/// The shift of a block with `Enable`. One that waits for its coupling or switches its generator off shows nothing certain.
+std::optional<double> shift_while_valid(const Outputs& shown, float shift)
+{
+    if (!shown.busy)
+        return std::nullopt;
+    return shown.reached ? shift : NAN;
+}
+
+template <class Block>
+void add_shift_to_target(Catalogue& all, Role role, Block inputs)
+{
+    inputs.Velocity = 2000;
+    inputs.MasterMaxVelocity = top_speed;
+    const auto was_done = std::make_shared<bool>();
+    all.add<Block>(
+        inputs,
+        {.traits = {role},
+         .choose_inputs =
+             [&dice = all.dice](auto& block) {
+                 block.Shift = dice.between(-200, 200);
+                 if (!block.Busy)
+                     block.ShiftKind = static_cast<uint16_t>(dice.below(shift_kind::additive_kept + 1));
+             },
+         .buttons = {&Block::StartShift},
+         .check =
+             [was_done](const auto& block) {
+                 const bool arrives = !std::exchange(*was_done, block.ShiftDone) && block.ShiftDone;
+                 const bool absolute = (block.ShiftKind & shift_kind::additive) == 0;
+                 return arrives && absolute && block.ActualShift != block.Shift
+                            ? "is done at " + std::to_string(block.ActualShift)
+                            : "";
+             },
+         .shift = [](const auto& block) { return shift_while_valid(outputs_of(block), block.ActualShift); }});
+}
+
+/// `MC_Phasing` shows no shift, but `Done` says that it is `PhaseShift`. After an error it runs on unseen.
+void add_plain_phasing(Catalogue& all)
+{
+    constexpr auto longest_shift = std::chrono::milliseconds(300);
+    const auto phase = std::make_shared<std::optional<double>>();
+    const auto last_call = std::make_shared<bench::Usec>();
+    const auto seen_at_work = std::make_shared<bench::Usec>();
+    all.add<MC_Phasing_typ>(
+        {.Velocity = 2000},
+        {.traits = {Role::shifts_phase, true},
+         .choose_inputs = [&dice = all.dice](auto& block) { block.PhaseShift = dice.between(-200, 200); },
+         .shift =
+             [=, &clock = all.plc.clock(), &slave = all.slave](const auto& block) {
+                 const bool was_left_out =
+                     clock.now() - std::exchange(*last_call, clock.now()) > longest_shift;
+                 if (was_left_out || !slave.position_counts()) // the drive may have restarted
+                     phase->reset();
+                 if (block.Busy)
+                     *seen_at_work = clock.now();
+                 if (block.Busy || block.Done)
+                     *phase = block.Done ? block.PhaseShift : NAN;
+                 else if (std::isnan(phase->value_or(0)) && clock.now() - *seen_at_work > longest_shift)
+                     phase->reset();
+                 return *phase;
+             }});
+}
+
+} // namespace
+
+const CamProfile_typ& cam_in_drive(int number)
+{
+    static const CamProfile_typ line = line_cam(100, 100);
+    // Its slope rises from 0.5 to 1.5, and falls back along a curve of the third order.
+    static const CamProfile_typ wave =
+        cam_of(300, 250, {{{0, 0.5F, 1 / 200.F}, 100}, {{100, 1.5F, -1 / 160.F, 1 / 80'000.F}, 300}});
+    return number == cam_number::line ? line : wave;
+}
+
+void add_gears(Catalogue& all)
+{
+    Dice& dice = all.dice;
+    const auto choose_ratio = [&dice](auto& block) {
+        block.RatioNumerator = dice.of<int16_t>({-2, 1, 2, 3});
+        block.RatioDenominator = dice.of<uint16_t>({2, 3});
+    };
+    const auto ratio_of = [](const auto& block) {
+        return Relation{static_cast<double>(block.RatioNumerator),
+                        static_cast<double>(block.RatioDenominator)};
+    };
+    const auto in_gear = [=](const auto& block) { return while_shown(block.InGear, ratio_of(block)); };
+
+    for (int instance = 0; instance < 2; ++instance)
+        all.add<MC_GearIn_typ>(
+            {.MasterMaxVelocity = top_speed},
+            {.traits = {Role::couples}, .choose_inputs = choose_ratio, .relation = in_gear});
+    all.add<MC_GearOut_typ>({}, {.traits = {Role::moves, true}});
+    all.add<MC_GearInPos_typ>(
+        {.SyncMode = sync_mode::shortest_way,
+         .MasterStartDistance = 600,
+         .Velocity = 40'000,
+         .MasterMaxVelocity = top_speed},
+        {.traits = {Role::couples},
+         .choose_inputs =
+             [=, &dice, &master = all.master, &slave = all.slave](auto& block) {
+                 choose_ratio(block);
+                 const int64_t ahead = master.place() + 900;
+                 block.MasterSyncPosition =
+                     static_cast<float>(master.period != 0 ? ahead % master.period : ahead);
+                 block.SlaveSyncPosition = position_near(slave, dice);
+             },
+         .relation = [=](const auto& block) { return while_shown(block.InSync, ratio_of(block)); }});
+    using Gear = MC_KQ_GearIn_typ;
+    all.add<Gear>({}, {.traits = {Role::couples},
+                       .choose_inputs =
+                           [=, &dice](auto& block) {
+                               choose_ratio(block);
+                               block.Options = static_cast<uint8_t>(dice.below(gear_option::all + 1));
+                           },
+                       .buttons = {&Gear::Update},
+                       .relation = in_gear});
+
+    using Cutter = MC_KQ_CrossCutterControl_typ;
+    if (all.slave.period != 0)
+        all.add<Cutter>(
+            {.SyncMasterDistance = 300, .SyncSlaveDistance = 300, .MasterMaxVelocity = top_speed},
+            {.traits = {Role::couples},
+             .choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
+             .buttons = {&Cutter::Signal, &Cutter::Update},
+             .relation = [](const auto& block) { return while_shown(block.OutOfCut, {1}); }});
+}
+
+void add_cams(Catalogue& all)
+{
+    Dice& dice = all.dice;
+    for (int instance = 0; instance < 2; ++instance)
+        all.add<MC_CamIn_typ>(
+            {}, {.traits = {Role::couples},
+                 .choose_inputs =
+                     [&dice](auto& block) {
+                         block.CamTableID = any_cam(dice);
+                         block.MasterScaling = dice.between(2, 3);
+                         block.SlaveScaling = dice.between(-2, 3);
+                         block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
+                         block.MasterOffset = dice.between(0, 50);
+                         block.SlaveOffset = dice.between(0, 50);
+                     },
+                 .relation =
+                     [](const auto& block) {
+                         return while_shown(block.InSync, {block.SlaveScaling, block.MasterScaling,
+                                                           &cam_in_drive(block.CamTableID)});
+                     }});
+    all.add<MC_CamOut_typ>({}, {.traits = {Role::moves, true}});
+
+    using Cam = MC_KQ_CamIn_typ;
+    all.add<Cam>(
+        with_leads(Cam{.CamTableID = any_cam(dice), .MasterFactor = 2, .SlaveFactor = 1}),
+        {.traits = {Role::couples_on_command},
+         .choose_inputs =
+             [&dice](auto& block) {
+                 using namespace cam_coupling_mode;
+                 block.CouplingMode =
+                     dice.of({plain, lead_in, lead_out, lead_in_and_out, direct, direct_with_lead_out});
+             },
+         .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling, &Cam::UpdateParameters,
+                     &Cam::RestartCoupling},
+         .relation = [](const auto& block) { return while_shown(block.InCam, cam_relation(block)); }});
+    add_dwells_and_transition(all);
+}
+
+void add_shifts(Catalogue& all)
+{
+    add_shift_to_target(all, Role::shifts_offset, MC_KQ_Offset_typ{.Mode = shift_mode::in_time});
+    add_shift_to_target(all, Role::shifts_phase, MC_KQ_Phasing_typ{.Mode = shift_mode::in_time});
+    add_shift_to_target(
+        all, Role::shifts_offset,
+        MC_KQ_OffsetZone_typ{.ZoneEnd = 200, .MasterInterval = 300, .Mode = shift_mode::by_coupling_master});
+    add_plain_phasing(all);
+    all.add<MC_KQ_OffsetVelocity_typ>(
+        {}, {.traits = {Role::shifts_offset},
+             .each_call =
+                 [&dice = all.dice](auto& block) {
+                     if (dice.one_in(200))
+                         block.Velocity = block.Velocity == 0 ? dice.between(-1000, 1000) : 0;
+                 },
+             .shift =
+                 [](const auto& block) { return shift_while_valid(outputs_of(block), block.ActualOffset); }});
+}
+
+} // namespace badly_treated

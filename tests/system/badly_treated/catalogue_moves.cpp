@@ -1,0 +1,122 @@
+// The blocks that move or stop a single axis.
+
+#include "catalogue.h"
+
+#include "cyclic_moves.h"
+#include "event_moves.h"
+#include "jog.h"
+#include "moves.h"
+#include "power_and_status.h"
+
+namespace badly_treated
+{
+namespace
+{
+
+void add_moves_of(Catalogue& all, WatchedAxis& axis)
+{
+    Dice& dice = all.dice;
+    all.add<MC_MoveVelocity_typ>({.Axis = axis},
+                                 {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
+                                      block.Velocity = dice.between(300, top_speed);
+                                      block.Direction = dice.one_in(5) ? move_direction::negative
+                                                                       : move_direction::positive;
+                                  }});
+    all.add<MC_MoveAdditive_typ>({.Axis = axis, .Velocity = top_speed},
+                                 {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
+                                      block.Distance = dice.between(-200, 500);
+                                  }});
+    all.add<MC_Halt_typ>({.Axis = axis}, {.traits = {Role::halts_or_jogs, true}});
+    all.add<MC_Stop_typ>({.Axis = axis}, {.traits = {Role::stops, true}});
+    all.add<MC_Reset_typ>({.Axis = axis});
+    all.add<MC_ReadActualPosition_typ>({.Axis = axis}, {.check = [&axis](const auto& block) {
+                                           const bool wrong =
+                                               block.Valid && axis.cycles_at_rest() > 2 &&
+                                               block.Position != static_cast<float>(axis.place());
+                                           return wrong ? "shows " + std::to_string(block.Position) : "";
+                                       }});
+}
+
+/// The set values come from the NC task class.
+template <class Block>
+void add_cyclic_position(Catalogue& all, const Block& inputs)
+{
+    all.add<Block>(inputs, {.traits = {.role = Role::moves, .task_class = 1},
+                            .choose_inputs =
+                                [&slave = all.slave, &dice = all.dice](auto& block) {
+                                    block.CyclicPosition.Integer =
+                                        static_cast<int32_t>(position_near(slave, dice));
+                                },
+                            .each_call =
+                                [period = all.slave.period](auto& block) {
+                                    int32_t& position = block.CyclicPosition.Integer;
+                                    position = period != 0 ? (position + 1) % period : position + 1;
+                                }});
+}
+
+template <class Block>
+void add_cyclic_velocity(Catalogue& all, const Block& inputs)
+{
+    all.add<Block>(inputs, {.traits = {.role = Role::moves, .task_class = 1},
+                            .choose_inputs = [&dice = all.dice](auto& block) {
+                                block.Velocity = dice.between(-2000, 2000);
+                            }});
+}
+
+} // namespace
+
+void add_moves(Catalogue& all)
+{
+    add_moves_of(all, all.master);
+    add_moves_of(all, all.slave);
+
+    WatchedAxis& slave = all.slave;
+    const auto was_done = std::make_shared<bool>();
+    all.add<MC_MoveAbsolute_typ>(
+        {.Velocity = top_speed, .Direction = move_direction::shortest_way},
+        {.traits = {Role::moves, true},
+         .choose_inputs = [&slave,
+                           &dice = all.dice](auto& block) { block.Position = position_near(slave, dice); },
+         .check =
+             [&slave, was_done](const auto& block) {
+                 const bool arrives = !std::exchange(*was_done, block.Done) && block.Done;
+                 const bool astray =
+                     slave.position_counts() && static_cast<float>(slave.place()) != block.Position;
+                 return arrives && astray ? "is done, but not at " + std::to_string(block.Position) : "";
+             }});
+    using Jog = MC_KQ_JogVelocity_typ;
+    all.add<Jog>({.Velocity = 2000},
+                 {.traits = {Role::halts_or_jogs}, .buttons = {&Jog::JogPositive, &Jog::JogNegative}});
+}
+
+void add_event_and_cyclic_moves(Catalogue& all)
+{
+    Dice& dice = all.dice;
+    constexpr EventInput_typ event = {event_variable, trigger_edge::rising};
+    constexpr Traits repeats = {.role = Role::moves, .done_beside_busy = true};
+    const auto choose_mode = [&dice](auto& block) {
+        using namespace event_move_mode;
+        block.Mode = dice.of({once, after_each_movement, always});
+    };
+    all.add<MC_KQ_EventMoveAbsolute_typ>(
+        {.EventInput = event, .Velocity = top_speed, .Direction = move_direction::shortest_way},
+        {.traits = repeats, .choose_inputs = [=, &dice, &slave = all.slave](auto& block) {
+             block.Position = position_near(slave, dice);
+             choose_mode(block);
+         }});
+    all.add<MC_KQ_EventMoveAdditive_typ>({.EventInput = event, .Distance = 150, .Velocity = top_speed},
+                                         {.traits = repeats, .choose_inputs = choose_mode});
+    all.add<MC_KQ_EventMoveVelocity_typ>(
+        {.EventInput = event, .Velocity = 1000},
+        {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
+             block.Mode = dice.of({event_move_mode::once, event_move_mode::always});
+         }});
+    add_event_source(all);
+
+    add_cyclic_position(all, MC_KQ_MoveCyclicPosition_typ{.Velocity = top_speed});
+    add_cyclic_position(all, MC_KQ_MoveCyclicPositionExt_typ{.Velocity = top_speed, .DisableOverride = 1});
+    add_cyclic_velocity(all, MC_KQ_MoveCyclicVelocity_typ{});
+    add_cyclic_velocity(all, MC_KQ_MoveCyclicVelocityExt_typ{.UseStopCommand = 1});
+}
+
+} // namespace badly_treated

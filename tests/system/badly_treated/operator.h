@@ -1,0 +1,52 @@
+/// An operator who presses the buttons of blocks at random, from three task classes, and does not care what the machine is
+/// doing. He only looks whether each call's outputs keep the rules.
+#pragma once
+
+#include "diary.h"
+#include "dice.h"
+#include "operated_block.h"
+
+namespace badly_treated
+{
+
+class Operator
+{
+public:
+    enum class Mood : uint8_t
+    {
+        pressing,
+        waiting, ///< he gives no new command, but lets buttons go as he would
+        leaving  ///< he lets all buttons go
+    };
+
+    Operator(Dice& dice, Diary& diary, std::vector<OperatedBlock> blocks);
+
+    Mood mood = Mood::leaving;
+
+    /// Takes a few of the blocks for a round; the others are not called.
+    void choose_blocks();
+    /// The program of a task class.
+    void operate(int task_class);
+
+    ShownSync shown_sync() const;
+    bool has_coupling_at_work() const;
+    /// Returns the blocks that show anything, or "".
+    std::string blocks_at_work() const;
+
+private:
+    void press_buttons(OperatedBlock&, bool chained);
+    void press_further_button(OperatedBlock&, int calls);
+    void command(OperatedBlock&, const std::string& what, bool new_inputs = true);
+    void call(OperatedBlock&);
+    void check_outputs(const OperatedBlock&, const Outputs& before);
+
+    Dice& dice_;
+    Diary& diary_;
+    std::vector<OperatedBlock> blocks_;
+    std::vector<OperatedBlock*> in_use_;
+    OperatedBlock* leading_ = nullptr; ///< it has hardly a rival in this round, and is given time
+    int haste_ = 0;                    ///< cycles between two commands of a block, roughly
+    bool chained_ = false;             ///< the block before has just succeeded
+};
+
+} // namespace badly_treated

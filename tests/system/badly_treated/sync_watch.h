@@ -1,0 +1,88 @@
+/// Fails when a block shows the slave in sync, and the slave is not where gear or cam, the master's position and the shown
+/// shifts put it. Nobody tells where the coupling began, so every possible beginning is tried: one of them has to fit for as
+/// long as the block shows the same relation.
+#pragma once
+
+#include "cam_profile_records.h"
+#include "diary.h"
+
+#include <optional>
+#include <vector>
+
+namespace badly_treated
+{
+
+/// How the slave's way depends on the master's.
+struct Relation
+{
+    double slave_factor;
+    double master_factor = 1;
+    const CamProfile_typ* cam = nullptr; ///< periodic; none = a gear
+
+    bool operator==(const Relation&) const = default;
+};
+
+/// What a block shows of the offset or the phase.
+struct ShownShift
+{
+    const void* block = nullptr; ///< none = the shift is as the last block has left it
+    double value = 0;            ///< NaN while the shift is on its way
+
+    bool operator==(const ShownShift&) const = default;
+};
+
+/// What the blocks show in one cycle.
+struct ShownSync
+{
+    const std::string* block = nullptr; ///< the name of the one that shows the slave in sync, if there is one
+    Relation relation = {};
+    ShownShift offset = {};
+    ShownShift phase = {};
+
+    bool operator==(const ShownSync&) const = default;
+};
+
+class SyncWatch
+{
+public:
+    explicit SyncWatch(Diary& diary) : diary_(diary) {}
+
+    /// Once in each cycle, with positions that do not wrap.
+    void watch(const ShownSync& shown, int64_t master, int64_t slave);
+
+private:
+    /// A slow block shows late what happens in the drive. So positions count only when the outputs were the same for so many
+    /// cycles before them, and stay the same for so many after them.
+    static constexpr int cycles_before = 40;
+    static constexpr int cycles_after = 80;
+    /// The slave may be behind by up to so many cycles, but always by the same number.
+    static constexpr int longest_delay = 3;
+
+    struct Positions
+    {
+        int64_t master, slave;
+    };
+
+    /// One way in which the coupling may have begun, and the least and the greatest distance of the slave from it.
+    struct Beginning
+    {
+        int delay;
+        int place_in_cam;
+        double least, greatest;
+    };
+
+    void begin();
+    void check();
+    double way_of_slave(int64_t master) const;
+
+    Diary& diary_;
+    ShownSync shown_;
+    int steady_cycles_ = 0;
+    std::deque<Positions> positions_;   ///< the newest first
+    std::vector<Beginning> beginnings_; ///< empty until the first check of a relation
+    std::vector<double> pass_; ///< the slave's way for each unit of one pass of the cam, both ends included
+    ShownSync first_shown_;
+    Positions first_positions_ = {};
+};
+
+} // namespace badly_treated

@@ -1,0 +1,86 @@
+#include "watched_axis.h"
+
+namespace badly_treated
+{
+
+bool WatchedAxis::is_homed() const
+{
+    const DRX40AXIS_typ& shown = *axis.axis;
+    return drive != Drive::on_bus && shown.network.initialised != 0 && shown.homing.homed != 0 &&
+           !axis.home.Busy;
+}
+
+/// The set position is the encoder's while the motor is not under position control.
+bool WatchedAxis::follows_its_motor() const
+{
+    const DRX40AXIS_typ& shown = *axis.axis;
+    return drive == Drive::with_motor &&
+           (io_is_lost || shown.controller.on == 0 || shown.movement.detail == movement::stopped_by_event);
+}
+
+void WatchedAxis::watch(bool may_follow)
+{
+    const int32_t position = axis.position();
+    const int32_t step = position - std::exchange(position_, position); // wraps
+    homed_cycles_ = is_homed() ? homed_cycles_ + 1 : 0;
+    travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
+    counted_cycles_ = is_homed() && !follows_its_motor() ? counted_cycles_ + 1 : 0;
+    cycles_at_rest_ = step == 0 && position_counts() ? cycles_at_rest_ + 1 : 0;
+
+    watch_state();
+    if (may_follow || state_ == plcopen_state::synchronized_motion)
+        follows_ = true;
+    else if (state_ == plcopen_state::standstill && cycles_at_rest_ > cycles_to_settle)
+        follows_ = false;
+
+    if (position_counts())
+        check_steps(step);
+    check_rest(drive == Drive::on_bus ? drive_shows_movement() : position_counts() && step != 0);
+    last_steps_[1] = std::exchange(last_steps_[0], step);
+}
+
+void WatchedAxis::watch_state()
+{
+    if (std::exchange(state_, state()) == state())
+        return;
+    moving_cycles_ = 0;
+    diary_.note(name + " is in state " + std::to_string(state_) + ", error " +
+                std::to_string(axis.first_error()));
+}
+
+/// A coupling may change the speed at once, and go up to the axis's limit. Not even that may move the axis in one cycle
+/// much further than in the cycles before and after it.
+void WatchedAxis::check_steps(int32_t step)
+{
+    constexpr int rounding = 2;
+    constexpr int cycles_per_second = 1000;
+    constexpr int least_jump = 6;
+    const float speed_limit = follows_ ? AxisSetup{}.speed_limit : top_speed;
+    const int64_t change = int64_t{step} - last_steps_[0];
+    const int64_t change_before = int64_t{last_steps_[0]} - last_steps_[1];
+
+    const char* wrong = nullptr;
+    if (std::abs(int64_t{step}) > speed_limit / cycles_per_second + 1)
+        wrong = " is too fast: ";
+    else if (change * change_before < 0 && std::min(std::abs(change), std::abs(change_before)) >= least_jump)
+        wrong = " jumps: ";
+    else if (!follows_ && std::abs(change) > rounding + 1)
+        wrong = " changes its speed without a ramp: ";
+    if (wrong != nullptr)
+        diary_.fail(name + wrong + "steps of " + std::to_string(last_steps_[1]) + ", " +
+                    std::to_string(last_steps_[0]) + " and " + std::to_string(step));
+}
+
+void WatchedAxis::check_rest(bool moves)
+{
+    constexpr int cycles_of_old_state = 25; // a block sets the state when it has the drive's answer
+    if (!moves)
+        return;
+    if (must_stand)
+        diary_.fail(name + " starts after its stop");
+    const bool at_rest = state_ == plcopen_state::standstill || state_ == plcopen_state::disabled;
+    if (at_rest && ++moving_cycles_ > cycles_of_old_state)
+        diary_.fail(name + " moves in state " + std::to_string(state_));
+}
+
+} // namespace badly_treated
