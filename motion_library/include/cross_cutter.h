@@ -27,7 +27,8 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// An edge of `Update` takes all inputs again but `CutMode`, and while the knife runs not the three of the start. A new
 /// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`. It needs a
 /// few cycles to reach the drive, so it can miss its product when it is given at the very end of a cut. With
-/// `correct_at_once`, one that is given just before a cut can arrive in the material and take the knife back. Inside a cut,
+/// `correct_at_once`, one that is given in the last 12 cycles before a cut waits for that cut's end. An `Update` that changes
+/// many other values along with it takes longer than that, and can take the knife back in the material. Inside a cut,
 /// `DataUpdated` waits for the cut's end if the `Update` brings a correction with `correct_at_once`, or a `CutOffset` while
 /// the knife has not begun to go to the one before.
 ///

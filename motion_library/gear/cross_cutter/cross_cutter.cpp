@@ -6,6 +6,7 @@
 
 #include "function_block_ids.h"
 
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -129,11 +130,26 @@ void add_update(Block& block, AutomatList& automat)
         automat.set_signals(offset_signal);
 }
 
+/// Returns whether the knife is in the material, or will be by the time that a short list has reached the drive.
+bool is_at_material(const Block& block)
+{
+    constexpr float cycles_ahead = 12;
+    const auto& kept = block.Internal;
+    const McObj& knife = object_of(kept.SlaveLatch);
+    const int64_t inside = position_of(knife.modulo).inside;
+    const int32_t to_middle = split_position(kept.KnifeOffset - inside, period_of(block)).inside;
+    const float ahead = std::fabs(kept.SlaveLatch->status.speed) * cycles_ahead *
+                        static_cast<float>(knife.netCycleUs) * 1e-6F;
+    return block.OutOfCut ||
+           (block.InCut && static_cast<float>(to_middle - kept.Values.SlaveDistance / 2) < ahead);
+}
+
 /// Returns whether the update that has been taken must wait: its correction would take the knife back in the material.
 bool update_would_turn_back(const Block& block)
 {
     const auto& kept = block.Internal;
-    return kept.UpdateWaits && block.OutOfCut && corrects_at_once(block) && kept.Values.Correction != 0;
+    return kept.UpdateWaits && corrects_at_once(block) && kept.Values.Correction != 0 &&
+           is_at_material(block);
 }
 
 /// Returns whether the update must wait because it changes an offset that the drive takes at the end of this cut. Nobody

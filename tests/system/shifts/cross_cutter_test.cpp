@@ -256,6 +256,28 @@ TEST_F(CrossCutter, ACorrectionThatIsTakenBackAtOnceStillWaitsForTheEndOfTheCut)
     EXPECT_FALSE(slave.has_errors());
 }
 
+TEST_F(CrossCutter, ACorrectionJustBeforeTheMaterialNeverTakesTheKnifeBack)
+{
+    cutter.CutMode = cut_mode::correct_at_once;
+    cutter.ProductLength = 600;
+    cutter.LengthCorrection = 10;
+    enable();
+    run_at(master, 1000);
+    int32_t knife = slave.position();
+    int steps_back = 0;
+    plc.program(1, [&] { steps_back += std::exchange(knife, slave.position()) > slave.position(); });
+    for (int early = 16; early >= 0; --early) {
+        const size_t count = cuts.size();
+        ASSERT_TRUE(until([&] { return cuts.size() == count + 1; }));
+        run_to(cuts.back().master + 600 - early);
+        update();
+        ASSERT_TRUE(until([&] { return cuts.size() == count + 3; }));
+        EXPECT_EQ(cuts.back().master - cuts[count].master, 1210) << early;
+        EXPECT_EQ(steps_back, 0) << early;
+    }
+    plc.stop();
+}
+
 TEST_F(CrossCutter, EachOfTwoCorrectionsMovesTheComingCut)
 {
     cutter.CutMode = cut_mode::correct_at_once;
