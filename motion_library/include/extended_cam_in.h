@@ -31,7 +31,7 @@ struct StretchedCam
 /// homed and not coupled. The slave stays free for other blocks until `StartCoupling`, which needs it in StandStill,
 /// and is in StandStill again when the coupling has ended. Once another block has used the slave's automat, commands
 /// and updates end with error 29272. When `Enable` falls, and before an error shows, a coupled slave is halted at its
-/// limit of deceleration.
+/// limit of deceleration. Several instances may be enabled for one slave; the first that starts aborts the others.
 ///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.
@@ -115,7 +115,9 @@ struct MC_KQ_CamIn_typ
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;
         bool EnableFell;
-        uint8_t reserved[38];
+        uint8_t reserved_222[2];
+        int32_t GridStart; ///< a position of the master at which the coupling can begin
+        uint8_t reserved_228[32];
     } Internal;
 
     bool Enable;           ///< in

@@ -22,6 +22,7 @@ struct CamInShadow
     uint16_t masterParId;
     float exitPosition;
     float leadInShift;
+    const void* loadedBy; ///< the instance whose values the automat has; it is only compared
 };
 
 /// The shadows of one slave. Each kind of coupling has drive blocks of its own.

@@ -21,7 +21,8 @@ enum Request : uint8_t
     update = 1,
     start,
     finish,
-    restart
+    restart,
+    reload ///< the program once more, after another instance has loaded its own
 };
 
 // ---- Inputs
@@ -93,6 +94,19 @@ uint16_t convert(Block& block)
 
 /// Returns whether a command waits. An input that is set before `Active` has no edge in its latch yet.
 bool is_unserved(bool input, uint8_t latch) { return edge::waits(latch) || (input && latch == 0); }
+
+/// A drive takes a start position that its master has passed by 2^31 for one that lies ahead. So it is moved on, by whole
+/// passes, behind a master that turns for ever.
+void keep_grid_near_master(Block& block)
+{
+    constexpr int32_t far = 1 << 30;
+    auto& kept = block.Internal;
+    if (master_of(block).units().period == 0 || starts_directly(kept.Mode))
+        return;
+    const int32_t beyond = kept.MasterLatch->status.position - kept.GridStart; // wraps
+    if (beyond > far)
+        kept.GridStart += (beyond - far / 2) / kept.Period * kept.Period;
+}
 
 // ---- Outputs
 
@@ -233,6 +247,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
     static Wish watch(Block& block)
     {
         auto& kept = block.Internal;
+        keep_grid_near_master(block);
         const bool signalled = std::exchange(kept.StartWasSignal, false);
         if (has_slave(block) && !status_of(block).runs()) {
             if (signalled && status_of(block).status == automat_status::stopped) // it came too late
@@ -240,6 +255,9 @@ struct ExtendedCamIn : CouplingHooks<Block>
             return {.what = coupling::moves(*kept.SlaveLatch) ? Wish::For::nothing : Wish::For::rest};
         }
         const bool starts = edge::waits(kept.StartLatch);
+        const bool is_wanted = starts || edge::waits(kept.RestartLatch) || edge::waits(kept.UpdateLatch);
+        if (is_wanted && has_program(block) && !is_loaded(block) && !has_slave(block))
+            return Wish::list(reload);
         const bool starts_first = starts && starts_directly(kept.Mode) && !kept.UpdateIsConverted;
         if (edge::waits(kept.UpdateLatch) && !starts_first)
             return wish_for_update(block);
@@ -254,6 +272,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         case update: add_update(block, automat); break;
         case start: add_start(block, automat, has_slave(block)); break;
         case finish: add_end(block, automat); break;
+        case reload: add_program(block, automat); break;
         default:
             disarm_exit(block, automat.list());
             automat.command(automat_restart);
@@ -272,12 +291,14 @@ struct ExtendedCamIn : CouplingHooks<Block>
         case start: edge::take(kept.StartLatch); break;
         case finish: edge::take(kept.EndLatch); break;
         case restart: edge::take(kept.RestartLatch); break;
-        default: break;
+        default: note_loaded(block); break;
         }
     }
 
     static Wish taken(Block& block, uint8_t wanted)
     {
+        if (wanted == request::program || wanted == reload || wanted == update)
+            block.Internal.GridStart = object_of(block.Internal.SlaveLatch).automat.startPosition;
         if (wanted == update)
             block.ParametersUpdated = !edge::waits(block.Internal.UpdateLatch);
         return {};

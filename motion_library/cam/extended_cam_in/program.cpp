@@ -71,6 +71,13 @@ void add_exit_inputs(const Block& block, const DriveBlocks& blocks, ParameterLis
     list.set_changed(blocks(dfx::cmp::threshold), kept.ExitPosition, shadow_of(block).exitPosition);
 }
 
+void add_application_inputs(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+{
+    list.set_changed(blocks(dfx::arith::parid_input1[0]), master_of(block).source(),
+                     shadow_of(block).masterParId);
+    add_exit_inputs(block, blocks, list);
+}
+
 // ---- The automat
 
 AutomatList& add_cam(AutomatList& automat, const StretchedCam& cam)
@@ -177,6 +184,10 @@ bool has_program(const Block& block)
     return object_of(block.Internal.SlaveLatch).autParFbId == fb_id::MC_KQ_CamIn;
 }
 
+bool is_loaded(const Block& block) { return shadow_of(block).loadedBy == &block; }
+
+void note_loaded(const Block& block) { shadow_of(block).loadedBy = &block; }
+
 AutomatStatus status_of(const Block& block)
 {
     const auto& kept = block.Internal;
@@ -195,9 +206,8 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
     if (!blocks.created(DriveBlockKind::arith, 1))
         void_shadow(shadow_of(block).leadInShift); // a new drive block's factor is not 0
     blocks.create_all(list);
-    list.set_changed(blocks(dfx::arith::parid_input1[0]), master_of(block).source(),
-                     shadow_of(block).masterParId);
-    add_exit_inputs(block, blocks, list);
+    add_application_inputs(block, blocks, list);
+    shadow_of(block).loadedBy = nullptr;
     blocks.set(list, exit_signal, leave_now_signal);
     block.Internal.StatusParID = blocks(dfx::bit::result_value1_ui2);
 }
@@ -207,6 +217,7 @@ void add_program(const Block& block, AutomatList& automat)
     automat.lock(automat_lock::none).master(master_of(block).source());
     add_start_conditions(block, automat);
     add_states(block, automat, false);
+    add_application_inputs(block, drive_blocks_of(block), automat.list());
     automat.reset_signals(automat_signal::all);
 }
 
@@ -228,7 +239,7 @@ void add_start(const Block& block, AutomatList& automat, bool running)
         prepare_direct_start(block, automat);
     automat.set(aut::start_distance, start_distance(block));
     if (!running)
-        automat.command(ncSTART);
+        automat.set(aut::start_position, block.Internal.GridStart).command(ncSTART);
 }
 
 void add_end(const Block& block, AutomatList& automat)

@@ -45,6 +45,9 @@ constexpr bool starts_directly(uint16_t mode)
 
 /// Returns whether the slave's automat still has the program of this kind of block.
 bool has_program(const Block&);
+/// Returns whether that program has the values of this instance, and not those of another one.
+bool is_loaded(const Block&);
+void note_loaded(const Block&);
 /// Returns the last status that the drive has sent. An automat with another program counts as stopped.
 AutomatStatus status_of(const Block&);
 

@@ -362,6 +362,43 @@ TEST(ExtendedCamIn, TheInstanceThatStartsAbortsTheOther)
     m.plc.end_program(program);
 }
 
+TEST(ExtendedCamIn, AnInstanceRunsItsOwnCamAlthoughAnotherWasLoadedAfterIt)
+{
+    Machine m(plain);
+    MC_KQ_CamIn_typ other = m.block;
+    other.CamTableID = slope;
+    other.SlaveFactor = 3;
+    other.MasterStartPosition = 700;
+    const int program = m.use(other);
+    m.enable();
+    other.Enable = true;
+    ASSERT_TRUE(m.until([&] { return other.Active; })) << other.ErrorID;
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 1200, 52);
+    m.expect_no_trouble();
+    m.plc.end_program(program);
+}
+
+TEST(ExtendedCamIn, StartsOnItsGridHoweverFarAPeriodicMasterHasTravelledSinceEnable)
+{
+    constexpr uint32_t period = 3'000'000;
+    Machine m(plain, {.master_axis = {.period = period, .speed_limit = 1e9F, .acceleration_limit = 4e10F}});
+    m.block.MasterFactor = 3; // 2^32 is no multiple of this pass
+    m.enable();
+    for (int round = 0; round < 3; ++round) {
+        SCOPED_TRACE(round);
+        m.run_at(m.master, 1e9F);
+        m.plc.cycles(2300);
+        m.stop(m.master);
+        m.move_to(m.master, 0, 1e8F);
+        const int32_t from = m.slave.position();
+        m.command(m.block.StartCoupling);
+        EXPECT_SLAVE_AT(m, 1000 + 600, from + 52);
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, 4500, from + 500);
+    }
+}
+
 TEST(ExtendedCamIn, ShowsAnErrorOfTheDriveAndCouplesAgainAfterIt)
 {
     Machine m(plain);
