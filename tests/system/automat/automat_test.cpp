@@ -489,3 +489,115 @@ TEST_F(OwnAutomat, NothingComesBetweenTheListsOfControl)
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
     expect_start_after_all_lists(control, control.InitAutData, control.DataInitialized);
 }
+
+TEST_F(OwnAutomat, TwoRecordsThatAreWrittenAtOnceDoNotMixAndAStartMayFollowInTheSameCycle)
+{
+    CamAutData_typ slower = data;
+    slower.Common.StartPosition = 600;
+    slower.State[1].SlaveFactor = 500;
+    MC_KQ_InitAutData_typ first = {.Slave = slave,
+                                   .StateSelect = automat_select::all,
+                                   .EventSelect = automat_select::all,
+                                   .AutData = &data};
+    MC_KQ_InitAutData_typ second = first;
+    second.AutData = &slower;
+    int results = 0;
+    bool slower_is_last = false;
+    first.Execute = second.Execute = command.Enable = true;
+    plc.program(3, [&] {
+        plc.call(first);
+        plc.call(second);
+        first.Execute = second.Execute = false;
+        results += first.Done + second.Done;
+        slower_is_last = second.Done || (slower_is_last && !first.Done);
+        command.Start = results == 2;
+        plc.call(command);
+    });
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), slower_is_last ? 500 : 3000);
+}
+
+TEST_F(OwnAutomat, AValueThatIsNoNumberIsRefusedAndLeavesNoLock)
+{
+    CamAutState_typ& state = data.State[2];
+    state.CompMode = compensation_mode::distances;
+    state.CompMasterDistance = state.CompSlaveDistance = state.CompMaxSlaveDistance = 1000;
+    state.CompMaxSlaveVelocity = state.CompMaxAccel1 = state.CompMaxAccel2 = 20'000;
+    state.CompLimits = 1;
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .InitAutData = true};
+    use(control);
+    CamAutCommon_typ& common = data.Common;
+    int index = 0;
+    for (float* input :
+         {&common.StartPosition, &common.StartInterval, &common.RelStartPosition[0],
+          &common.RelStartPosition[4], &common.StartDistance, &common.MaxMasterSpeed,
+          &state.CompMasterDistance, &state.CompSlaveDistance, &state.MasterEntryDistance,
+          &state.CompMinMasterDistance, &state.CompMinSlaveDistance, &state.CompMaxSlaveDistance,
+          &state.CompMinSlaveVelocity, &state.CompMaxSlaveVelocity, &state.CompMaxAccel1,
+          &state.CompMaxAccel2, &state.CompJoltTime}) {
+        SCOPED_TRACE(index++);
+        for (const float wrong : {NAN, INFINITY}) {
+            const float right = std::exchange(*input, wrong);
+            EXPECT_EQ(write_data(), error::input_parameter_invalid);
+            raise(control.Enable);
+            ASSERT_TRUE(until([&] { return control.Error || control.DataInitialized; }));
+            EXPECT_EQ(control.ErrorID, error::input_parameter_invalid);
+            *input = right;
+        }
+    }
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 3000);
+}
+
+TEST_F(OwnAutomat, ControlWritesStartsAndHaltsAThousandTimes)
+{
+    data.Common.StartState = 1;
+    data.State[1].SlaveFactor = 1000;
+    data.State[2].Skip = 1;
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
+    use(control);
+    run_at(master, 100);
+    for (int round = 0; round < 1000; ++round) {
+        if (round % 4 == 0) {
+            pulse(control.InitAutData);
+            ASSERT_TRUE(until([&] { return control.DataInitialized; })) << round << ": " << control.ErrorID;
+        }
+        pulse(control.Start);
+        ASSERT_TRUE(until([&] { return slave.speed() > 99; })) << round << ": " << control.ErrorID;
+        pulse(control.Stop);
+        ASSERT_TRUE(until([&] { return slave.axis->plcopen_state == plcopen_state::standstill; })) << round;
+        plc.cycles(5);
+    }
+    EXPECT_EQ(control.ErrorID + slave.first_error(), 0);
+}
+
+TEST_F(OwnAutomat, IsWrittenAndStartedAgainAfterARestartOfTheDriveInTheMiddleOfItsLists)
+{
+    MC_KQ_InitAutData_typ init = {.Slave = slave,
+                                  .StateSelect = automat_select::all,
+                                  .EventSelect = automat_select::all,
+                                  .LockMode = automat_lock::until_next_state,
+                                  .AutData = &data};
+    use(init);
+    use(command);
+    for (const int delay : {3, 25, 40}) {
+        SCOPED_TRACE(delay);
+        command.Enable = false;
+        stop(slave);
+        ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{.Axis = slave, .ResetSelect = 0xFF00}), 0);
+        raise(init.Execute);
+        plc.cycles(delay);
+        restart_slave_drive();
+        EXPECT_TRUE(init.Done || init.ErrorID == error::connection_lost) << init.ErrorID;
+        raise(init.Execute);
+        ASSERT_TRUE(until([&] { return init.Done; })) << init.ErrorID;
+        command.Enable = true;
+        raise(command.Start);
+        ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+        move_to(master, 1600);
+        EXPECT_EQ(slave.position(), 3000);
+    }
+}

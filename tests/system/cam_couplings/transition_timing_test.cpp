@@ -199,6 +199,28 @@ TEST(CamTransitionTiming, AThousandUpdatesAtRandomMomentsFromAFastAndFromASlowTa
     }
 }
 
+TEST(CamTransitionTiming, UpdatesAtRandomMomentsWhileItEntersAndLeaves)
+{
+    Knife knife(2);
+    std::minstd_rand random;
+    int pause = 0;
+    knife.plc.program(2, [&] {
+        knife.block.UpdateParameters = pause-- == 0;
+        if (pause < 0) {
+            knife.choose(passes[random() % std::size(passes)]);
+            pause = 40 + static_cast<int>(random() % 80);
+        }
+    });
+    for (int round = 0; round < 60; ++round) {
+        knife.ask_to_enter();
+        for (int pass = round % 4; pass > 0; --pass)
+            knife.run_to(50);
+        knife.leave();
+        ASSERT_LE(knife.worst_error, 1) << round;
+    }
+    knife.expect_no_trouble();
+}
+
 #undef ASSERT_IN_STEP
 
 } // namespace cam_couplings::transition_timing

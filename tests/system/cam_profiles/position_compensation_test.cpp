@@ -4,6 +4,7 @@
 #include "cams.h"
 
 #include "bench/emulated_axis.h"
+#include "homing.h"
 #include "position_compensation.h"
 #include "power_and_status.h"
 
@@ -23,6 +24,10 @@ namespace
 class PositionCompensation : public testing::Test
 {
 protected:
+    explicit PositionCompensation(const char* period = R"(PLCopen_ModPos="0,100")")
+        : axis(powerlink_axis(plc, "gAxis1", bus, 3, {.simulation = "OFF", .attributes = period}))
+    {}
+
     // Of the last instance in the drive; the one before it has each number less 1.
     static constexpr uint16_t variable0 = 0x8827;
     static constexpr uint16_t variable1 = 0x882F;
@@ -88,8 +93,7 @@ protected:
     Controller plc;
     PlkBus& bus = plc.bus("IF1", 2ms);
     SimulatedDrive& drive = bus.drive(3);
-    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3,
-                                         {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="0,100")"});
+    DRX40AXIS_typ& axis;
     uint16_t status_when_on = running;
 
     const float positions[3] = {2, 2.05F, 2.15F};
@@ -178,6 +182,40 @@ TEST_F(PositionCompensation, TurnsTablesIntoCurves)
     EXPECT_NEAR(cam_value(cam_in_drive(16), 7), 3, 1e-3);
     EXPECT_EQ(drive.get<int32_t>(curve_shift), -201);
     EXPECT_EQ(mode(), 3U);
+}
+
+struct RotaryCompensation : PositionCompensation
+{
+    RotaryCompensation() : PositionCompensation(R"(PLCopen_ModPos="3600,100")") {}
+};
+
+TEST_F(RotaryCompensation, ACyclicCurveBeginsWithThePresentPeriod)
+{
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
+    const int program = plc.program(2, [&] { plc.call(power); });
+    ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 10s));
+    ASSERT_EQ(execute_to_result(plc, home), 0);
+    for (int position = 0; position <= 8000; position += 1000) {
+        drive.input().monitor[0].position = position;
+        plc.cycles(5, 2);
+    }
+
+    const float turn[] = {0, 9, 18, 27, 36};
+    const float deviations[] = {0.02F, 0.05F, 0.02F, -0.01F, 0.02F};
+    block.Parameters = {deviation_mode::pitch_error, deviation_source::set_position, turn, deviations, 5};
+    block.Parameters.Cyclic = true;
+    ASSERT_EQ(enable(), 0);
+    EXPECT_EQ(drive.get<uint16_t>(curve_mode), 2);
+    EXPECT_EQ(drive.get<int32_t>(curve_shift), -7200);
+    EXPECT_EQ(cam_in_drive(16).head.master_period, 3600U);
+    EXPECT_NEAR(cam_value(cam_in_drive(16), 900), -5, 1e-3);
+    disable();
+
+    block.Parameters.Mode += deviation_mode::shifted;
+    ASSERT_EQ(enable(), 0);
+    EXPECT_EQ(drive.get<int32_t>(curve_shift), -7202);
+    plc.end_program(program);
 }
 
 TEST_F(PositionCompensation, SavesItsCurvesAndUsesThemAgain)
