@@ -110,7 +110,7 @@ void add_automat(Catalogue& all)
     using Control = MC_KQ_AutControl_typ;
     all.add<Control>({.AutData = &automat->data},
                      {.traits = {Role::couples_on_command},
-                      .buttons = {&Control::InitAutData, &Control::Start, &Control::Start, &Control::Signal1,
+                      .buttons = {&Control::Start, &Control::InitAutData, &Control::Start, &Control::Signal1,
                                   &Control::Signal2, &Control::Signal3, &Control::Stop, &Control::Restart},
                       .each_call =
                           [automat, had_data = false](auto& block) mutable {

@@ -113,17 +113,21 @@ void Operator::press_buttons(OperatedBlock& block, bool chained)
         if (leads && !dice_.one_in(3))
             block.calls_to_hold = 20 * calls;
         block.relation.reset();
-        // A busy block may miss a short fall of `Enable`, and would go on with its old inputs.
+        // A block that has not ended since `Enable` fell may still show what its old inputs have done.
         command(block, "rises", !block.has_enable || !block.shown.busy);
     }
 }
 
 void Operator::press_further_button(OperatedBlock& block, int calls)
 {
-    const int calls_to_press = calls * static_cast<int>(block.buttons.size() + 1) / 2;
+    // The leading block is started soon, and is then left alone for longer.
+    const bool leads = &block == leading_;
+    const bool waits_for_start = leads && block.shown.reached && !block.relation;
+    const int calls_to_press = calls * static_cast<int>(block.buttons.size() + 1) / (leads ? 1 : 2);
     for (bool* const& button : block.buttons) {
-        if (!dice_.one_in(*button ? dice_.of({1, 4 * calls}) : calls_to_press) ||
-            (!*button && mood != Mood::pressing))
+        const bool starts = waits_for_start && &button == block.buttons.data();
+        const int chance = *button ? dice_.of({1, 4 * calls}) : starts ? calls / 2 : calls_to_press;
+        if (!dice_.one_in(chance) || (!*button && mood != Mood::pressing))
             continue;
         *button = !*button;
         const std::string number = std::to_string(&button - block.buttons.data());

@@ -76,7 +76,7 @@ void feign_results(bench::SimulatedDrive& drive, int cycle)
         const bool generates = drive.get<uint16_t>(block_parameter(Type::mpgen, mpgen::mode, instance)) != 0;
         drive.set<uint8_t>(block_parameter(Type::mpgen, mpgen::status, instance), generates);
         const auto packed = drive.get<uint16_t>(block_parameter(Type::bit, bit::parid_input1, instance));
-        drive.set<uint32_t>(block_parameter(Type::bit, bit::result_value1, instance),
+        drive.set<uint16_t>(block_parameter(Type::bit, bit::result_value1_ui2, instance),
                             packed == parid::torque_control_status ? drive.get<uint16_t>(packed) : 0);
     }
     drive.set(parid::powermeter_cycle_counter, static_cast<uint16_t>(cycle / 100));
