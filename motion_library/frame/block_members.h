@@ -57,17 +57,6 @@ constexpr bool trigger_of(const Block& block)
         return block.Enable;
 }
 
-/// Returns whether `Enable` has fallen while the block worked, and the block has not ended since.
-template <class Block>
-constexpr bool fall_waits(const Block& block)
-{
-    static_assert(HasExecute<Block> || !SendsRequests<Block> || HasEnableLatch<Block>,
-                  "a block that waits for answers has to remember a short fall of Enable");
-    if constexpr (HasEnableLatch<Block>)
-        return kept_of(block).EnableFell;
-    return false;
-}
-
 /// Returns the input that names the axis which the block works on.
 template <HasAxis Block>
 constexpr DRX40AXIS_typ* axis_input_of(const Block& block)

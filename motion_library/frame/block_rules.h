@@ -87,6 +87,29 @@ struct CheckedInputs
     uint8_t send_channel;
 };
 
+/// Returns whether `Enable` has fallen while the block worked, and the block has not ended since.
+template <class Block>
+constexpr bool fall_waits(const Block& block)
+{
+    static_assert(HasExecute<Block> || !SendsRequests<Block> || HasEnableLatch<Block>,
+                  "a block that waits for answers has to remember a short fall of Enable");
+    if constexpr (HasEnableLatch<Block>)
+        return kept_of(block).EnableFell && kept_of(block).State != idle_state;
+    return false;
+}
+
+/// Returns whether the call has left the block without work, so that it can tidy up. One whose `Enable` has returned before
+/// its end is Busy all the same: it begins anew in its next call.
+template <class Block>
+constexpr bool has_ended(const Block& block)
+{
+    if constexpr (HasEnableLatch<Block>) {
+        if (kept_of(block).EnableFell && kept_of(block).State == idle_state)
+            return true;
+    }
+    return !block.Busy;
+}
+
 /// Returns whether a call has nothing to do.
 template <class Block>
 bool is_idle(const Block& block)

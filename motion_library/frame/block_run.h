@@ -51,6 +51,8 @@ void BlockCall<Block>::begin_call()
         else if (rose)
             forget_stops(block);
     }
+    if constexpr (HasEnableLatch<Block>)
+        kept.EnableFell = fall_waits(block);
     result_shown_ = has_result() && !block.Busy;
     if (!bound())
         return lose_library();
@@ -355,14 +357,14 @@ template <class Block>
 void BlockCall<Block>::end()
 {
     let_go();
-    if constexpr (HasEnableLatch<Block>)
-        kept.EnableFell = false;
     if (kept.State != error_state)
         kept.ErrorNumber = 0;
     clear_outputs(kept.State == done_state);
     if constexpr (requires { block.CommandAborted; })
         block.CommandAborted = kept.State == aborted_state;
     block.Busy = false;
+    if constexpr (HasEnableLatch<Block>) // see `has_ended`
+        block.Busy = kept.EnableFell = kept.State == idle_state && trigger_of(block);
     block.ErrorID = kept.ErrorNumber;
     block.Error = kept.State == error_state;
     if constexpr (HasExecute<Block> && !HasEdgeLatch<Block>) {

@@ -281,7 +281,7 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
               block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
     if (!block->Valid)
         block->ActualStateIndex = block->ActualCamDataIndex = 0;
-    if (!block->Busy) // no command outlives the block
+    if (has_ended(*block)) // no command outlives the block
         drop_commands(*block);
     automat::forget_stops_without_start(*block);
 }

@@ -312,6 +312,6 @@ void MC_KQ_MechPosDeviationComp(MC_KQ_MechPosDeviationComp_typ* block)
                .halt_state = switching_off,
                .must_halt = must_switch_off},
               step);
-    if (!block->Busy)
+    if (has_ended(*block))
         block->Info = {};
 }

@@ -483,7 +483,7 @@ void run(Block& block)
         view, rules(fb_id::MC_KQ_DigitalCamSwitch),
         [&](Call& call, View&) { return Switch(call, block).step(); }, block.InOperation, block.TrackSwitched,
         block.TrackLoaded, block.OptionsUpdated, block.OutputState);
-    if (block.Busy)
+    if (!has_ended(view))
         return;
     block.ActualTrack = 0;
     // A drive that was out of reach still feeds the block's outputs from its CAMCON, which must not get another's windows.

@@ -292,7 +292,7 @@ void MC_KQ_ReadAxisError(MC_KQ_ReadAxisError_typ* block)
                .lost_drive = LostDrive::ignored,
                .axis_input = AxisInput::or_all_axes},
               records::step, block->ErrorRecordValid);
-    if (block->Busy)
+    if (!has_ended(*block))
         return;
     block->ErrorRecord = {};
     block->FunctionErrorCount = block->AxisErrorCount = block->AxisWarningCount = 0;

@@ -315,7 +315,7 @@ void run(Meter& block)
                    .halt_state = switching_off,
                    .must_halt = [](const Meter& meter) { return meter.Measuring; }},
                   step);
-        if (!block.Busy)
+        if (has_ended(block))
             clean_up(block);
     });
 }

@@ -504,7 +504,7 @@ void CyclicMove(Block& block)
                .halt_state = halting,
                .must_halt = commands_its_axis<Block, fb_id>},
               cyclic_step<Block>);
-    if (!block.Busy)
+    if (has_ended(block))
         block.ParIDInUse = 0;
 }
 

@@ -63,7 +63,7 @@ public:
             default: return step();
             }
         });
-        if (!block.Busy)
+        if (has_ended(block))
             give_back_share();
     }
 

@@ -426,6 +426,6 @@ void MC_KQ_VelocityControl(MC_KQ_VelocityControl_typ* block)
                .must_halt = [](const Block& own) { return own.Token != 0; },
                .halt_restores = true},
               step, block->GainsWritten);
-    if (block->ControllerChanged && !block->Busy)
+    if (block->ControllerChanged && has_ended(*block))
         clear_speeds_of_lost_drive(*block);
 }

@@ -104,7 +104,7 @@ struct Habits
 {
     Traits traits = {};
     std::function<void(Block&)> choose_inputs = {}; ///< before each edge
-    std::vector<bool Block::*> buttons = {};        ///< further commands, a start first; new inputs come with each
+    std::vector<bool Block::*> buttons = {}; ///< further commands, a start first; new inputs come with each
     std::function<void(Block&)> each_call = {};
     /// Returns what is wrong with the outputs of a call, or "".
     std::function<std::string(const Block&)> check = {};

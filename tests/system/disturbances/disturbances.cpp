@@ -95,7 +95,8 @@ private:
         subject_.set_trigger(false);
         next_call();
         subject_.set_trigger(true);
-        EXPECT_TRUE(until([&] { return !subject_.outputs().busy; })) << "the block has not noticed";
+        EXPECT_TRUE(until([&] { return !subject_.outputs().busy || subject_.outputs().state == 0; }))
+            << "the block has not noticed";
     }
 
     /// The block is kept waiting by another one's request, and is then not called for as long as a stop lasts, as it may
