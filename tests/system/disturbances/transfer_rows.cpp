@@ -29,11 +29,11 @@ TEST(Disturbed, SingleParameters)
     float value = 100;
     disturb_service<MC_KQ_ReadParID_typ>(
         {{.ParID = written, .DataAddress = &value, .DataType = any_data_type}});
-    value = 100;
+    value = 100; // the simulated drive has answered 0, which the emulated one does not take
     disturb_service<MC_KQ_WriteParID_typ>(
         {{.ParID = written, .DataAddress = &value, .DataType = any_data_type}});
-    disturb_service<MC_KQ_ReadParIDText_typ>({{.ParID = written}, Drives::emulated});
-    disturb_service<MC_KQ_WriteParIDText_typ>({{.ParID = written, .DataText = "100"}, Drives::emulated});
+    disturb_service<MC_KQ_ReadParIDText_typ>({{.ParID = written}});
+    disturb_service<MC_KQ_WriteParIDText_typ>({{.ParID = written, .DataText = "100"}});
 }
 
 TEST(Disturbed, ParameterListsTablesAndSequences)
@@ -48,9 +48,9 @@ TEST(Disturbed, ParameterListsTablesAndSequences)
         {.inputs = {.ParSequ = &sequence}, .set_up = [&](Machine& machine) {
              machine.execute(MC_KQ_DownloadParSequ_typ{.Axis = &machine.axis, .ParSequ = &sequence});
          }});
-    disturb_service<MC_KQ_ReadParList_typ>({{.ParList = &list}, Drives::emulated});
+    disturb_service<MC_KQ_ReadParList_typ>({{.ParList = &list}});
     disturb_service<MC_KQ_InitParTabObj_typ>(
-        {.inputs = {.DataObjectName = "table"}, .drives = Drives::emulated, .set_up = [](Machine& machine) {
+        {.inputs = {.DataObjectName = "table"}, .set_up = [](Machine& machine) {
              const char* table =
                  R"(<DraxisParameters><Parameter ID="161" Value="1000" /></DraxisParameters>)";
              machine.plc.add(

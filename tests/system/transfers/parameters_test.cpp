@@ -269,4 +269,22 @@ TEST_F(DriveParametersOnTheBus, PeriodSwitchesTheSoftwareLimitsAndOutlivesAResta
     EXPECT_EQ(drive_a.get<uint8_t>(parid::limit_ignore_sw_ends), 0);
 }
 
+TEST_F(DriveParametersOnTheBus, APeriodThatALostConnectionBreaksOffLeavesTheSoftwareLimitsOn)
+{
+    const auto ignored = [&] { return drive_a.get<uint8_t>(parid::limit_ignore_sw_ends); };
+    MC_KQ_InitModPos_typ units{.Axis = &a, .Period = 720, .Execute = true};
+    call(units);
+    ASSERT_TRUE(plc.run_until([&] { return ignored() == 1; }, 1s));
+    drive_a.force_state(platform::powerlink::node_state::absent);
+    ASSERT_TRUE(plc.run_until([&] { return a.network.initialised == 0; }, 5s));
+    call(units);
+    ASSERT_EQ(units.ErrorID, 29265);
+
+    drive_a.release_state();
+    ASSERT_TRUE(plc.run_until([&] { return a.network.initialised == 1; }, 60s));
+    ASSERT_EQ(execute(MC_Reset_typ{.Axis = &a}), 0);
+    ASSERT_EQ(execute(MC_KQ_ReadParIDText_typ{.Axis = &a, .ParID = parid::limit_ignore_sw_ends}), 0);
+    EXPECT_EQ(ignored(), 0);
+}
+
 } // namespace transfers
