@@ -192,6 +192,8 @@ struct McObj
     int32_t commandedPos;
     uint16_t positionResetCount; ///< counts how often the position has been set anew
     uint8_t positionInvalid;
+    /// The drive may have taken a period, and dropped its software limits for it, that the library has not taken.
+    uint8_t periodInDoubt;
     int32_t setPosition; ///< drive units, from the monitor data
     float setSpeed;      ///< user units, from the monitor data
     AxisEndlessPosition endless;

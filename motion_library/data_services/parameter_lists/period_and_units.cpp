@@ -54,6 +54,7 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     take_limits(object, axis);
     object.plcopen.CommandedPosition = static_cast<float>(object.commandedPos) * modulo.reciprocal;
     object.plcopen.swLimitsIgnored = modulo.period != 0 || !is_real(axis);
+    object.periodInDoubt = 0;
     return call.go(done_state);
 }
 
@@ -64,7 +65,7 @@ Step send_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
-    const McObj& object = call.object();
+    McObj& object = call.object();
     if (!is_at_rest(object))
         return call.fail(error::axis_state_not_allowed);
 
@@ -74,6 +75,7 @@ Step send_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
     if (periodic)
         list.set(par_id(object, Slot::period), block.PeriodLatch);
     list.set(par_id(object, Slot::ignore_sw_limits), uint8_t{periodic});
+    object.periodInDoubt = 1;
     return call.send(list, ListKind::setup_no_shadows, waiting_for_period);
 }
 

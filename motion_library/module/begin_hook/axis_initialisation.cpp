@@ -218,6 +218,17 @@ void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)
     }
 }
 
+bool has_no_ends(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    return !is_real(axis) || object.modulo.period != 0;
+}
+
+/// Returns how the drive is to ignore its software limits.
+uint8_t sw_limit_mode(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    return has_no_ends(object, axis) ? 1 : object.plcopen.swLimitsIgnored;
+}
+
 void run_state(McObj& object, DRX40AXIS_typ& axis)
 {
     switch (object.initState) {
@@ -249,14 +260,15 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
             object.initState = init_ignore_limits;
         break;
     case init_ignore_limits:
-        if (is_real(axis) && object.modulo.period == 0)
-            object.initState = init_position_open;
+        if (has_no_ends(object, axis) || object.periodInDoubt != 0)
+            write_parameter(object, axis, Slot::ignore_sw_limits, sw_limit_mode(object, axis));
         else
-            write_parameter(object, axis, Slot::ignore_sw_limits, 1);
+            object.initState = init_position_open;
         break;
     case init_ignore_limits_answer:
         if (parameter_written(object, axis, error::sw_limit_initialization_failed)) {
-            object.plcopen.swLimitsIgnored = 1;
+            object.plcopen.swLimitsIgnored = sw_limit_mode(object, axis);
+            object.periodInDoubt = 0;
             object.initState = init_position_open;
         }
         break;
