@@ -4,7 +4,6 @@
 #include "contest.h"
 
 #include "automat_control.h"
-#include "brake.h"
 #include "cam_dwell.h"
 #include "cam_in_out.h"
 #include "cam_transition.h"
@@ -227,7 +226,7 @@ TEST_P(Commands, MC_KQ_CrossCutterControl)
                                         .SyncMasterDistance = 400,
                                         .SyncSlaveDistance = 360,
                                         .ProductLength = 2000,
-                                        .MasterMaxVelocity = 1000};
+                                        .MasterMaxVelocity = 1000, .Signal = true};
     meet(machine, cutter, coupled);
 }
 
@@ -341,6 +340,31 @@ TEST_P(Commands, MC_KQ_VelocityControl)
                                       .Deceleration = 1000};
     stop_may_be_refused = true;
     meet(machine, control, {plcopen_state::continuous_motion});
+}
+
+// ---- An error of the drive
+
+/// It is the begin hook that puts the axis into ErrorStop, and it can't wait for a block's lock.
+TEST(ErrorStop, OutlastsTheBlockThatItInterrupts)
+{
+    Machine machine(Drive::simulated);
+    MC_KQ_GearIn_typ gear{.Master = &machine.twin, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
+    constexpr int braking_cycles = 20;
+    machine.drive->movement_times.to_rest = braking_cycles * 1000;
+    // The urgent block only stands for the time since the error.
+    MC_ReadStatus_typ status{.Axis = &machine.axis};
+    int calls = 0;
+    const auto raise_error = [&](int call) {
+        if (call == 0)
+            machine.drive->raise_error(error::value_not_allowed);
+        calls = call;
+    };
+    const auto stays = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::error_stop); };
+    machine.sweep({.one = gear,
+                   .other = {status, {.arrived = [&] { return calls > braking_cycles + watched_cycles; }, .check = stays, .each_call = raise_error, .never_loses = true}},
+                   .winners = Winners::one,
+                   .refusals = {error::drive_error, error::axis_state_not_allowed, error::synchronized_movement_not_possible},
+                   .alike = true});
 }
 
 } // namespace

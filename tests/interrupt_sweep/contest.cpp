@@ -209,9 +209,11 @@ void Machine::interrupt(const Timing& timing)
     if (!urgent_.called)
         start(urgent_);
     plc.hold("Test");
-    plc.run(1ms);
-    for (int cycle = 1; timing.long_wait && cycle < long_interruption && !has_result(*urgent_.block); ++cycle)
-        plc.run(1ms);
+    const int cycles = timing.long_wait ? long_interruption : 1;
+    for (int cycle = 0; cycle < cycles && (cycle == 0 || !has_result(*urgent_.block)); ++cycle) {
+        plc.cycles(1);
+        plc.run(100us); // this task has woken up ahead of the cycle
+    }
     plc.release("Test");
 }
 
@@ -292,6 +294,9 @@ void Machine::run_alone(const Contest& contest, const Contender& block)
     prepare(contest);
     start(urgent_);
     EXPECT_TRUE(until([&] { return block.arrived(); })) << "alone: " << outputs();
+    run(settling_cycles);
+    if (block.habits.check)
+        block.habits.check();
     clean_up();
 }
 
@@ -335,6 +340,7 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
                 return;
             SCOPED_TRACE(testing::Message() << slow.name << " in call " << moment << " by " << urgent.name
                                             << ", " << timing.name);
+            bool state_changed = false;
             plc.interrupt_sweep(
                 [&] {
                     if (has_failed())
@@ -343,8 +349,10 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
                     run(moment);
                 },
                 [&] {
+                    const int state = slow.outputs().state;
                     if (!has_failed())
                         call(slow_);
+                    state_changed = slow.outputs().state != state;
                 },
                 [&] { interrupt(timing); },
                 [&](int step) {
@@ -353,6 +361,7 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
                     judge(contest, timing);
                     clean_up();
                 });
+            missed_moments_ += !state_changed; // the last run is not interrupted
             clean_up();
         }
     }
@@ -360,7 +369,7 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
 
 void Machine::sweep(const Contest& contest)
 {
-    trials_ = 0;
+    trials_ = missed_moments_ = 0;
     run_alone(contest, contest.one);
     run_alone(contest, contest.other);
     sweep_one_way(contest, contest.one, contest.other);
@@ -368,7 +377,7 @@ void Machine::sweep(const Contest& contest)
         sweep_one_way(contest, contest.other, contest.one);
     slow_ = urgent_ = {};
     EXPECT_TRUE(trials_ > 0 || has_failed()) << "the library was not built for this";
-    std::printf("%s and %s: %d trials\n", contest.one.name, contest.other.name, trials_);
+    std::printf("%s and %s: %d trials, %d changes of state missed\n", contest.one.name, contest.other.name, trials_, missed_moments_);
 }
 
 } // namespace sweep

@@ -187,6 +187,7 @@ private:
     Runner urgent_;
     size_t earlier_requests_ = 0;
     int trials_ = 0;
+    int missed_moments_ = 0; ///< the block took longer or shorter than when they were found
 };
 
 /// Returns the output by which a block says that it has done its job, or is doing it.
