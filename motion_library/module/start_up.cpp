@@ -298,6 +298,7 @@ uint16_t bind_axes()
 
         for (uint16_t k = 0; k < module->channel_count; ++k, ++channel) {
             channel->realAxisObj = object;
+            std::ranges::fill(channel->trigger, TriggerSlot{.owner = free_trigger_slot});
             for (const uint16_t type : {ncAXIS, ncV_AXIS}) {
                 if (const uint16_t error =
                         bind_axis(*object++, node, *channel, getP_ObjEle(*module, type, k)))

@@ -179,6 +179,7 @@ struct McObj
     uint16_t cmdFbId;
     uint8_t lastToken; ///< the token given out last; never set back, so an old one does not soon count again
     uint8_t stopCount; ///< see `stop_mark`
+    uint8_t errorStopInDoubt; ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
     uint8_t commandFailed;    ///< token of a block that has ended while its movement may go on, else 0
 

@@ -226,7 +226,8 @@ TEST_P(Commands, MC_KQ_CrossCutterControl)
                                         .SyncMasterDistance = 400,
                                         .SyncSlaveDistance = 360,
                                         .ProductLength = 2000,
-                                        .MasterMaxVelocity = 1000, .Signal = true};
+                                        .MasterMaxVelocity = 1000,
+                                        .Signal = true};
     meet(machine, cutter, coupled);
 }
 
@@ -348,7 +349,8 @@ TEST_P(Commands, MC_KQ_VelocityControl)
 TEST(ErrorStop, OutlastsTheBlockThatItInterrupts)
 {
     Machine machine(Drive::simulated);
-    MC_KQ_GearIn_typ gear{.Master = &machine.twin, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_GearIn_typ gear{
+        .Master = &machine.twin, .Slave = &machine.axis, .RatioNumerator = 1, .RatioDenominator = 1};
     constexpr int braking_cycles = 20;
     machine.drive->movement_times.to_rest = braking_cycles * 1000;
     // The urgent block only stands for the time since the error.
@@ -361,9 +363,14 @@ TEST(ErrorStop, OutlastsTheBlockThatItInterrupts)
     };
     const auto stays = [&] { EXPECT_EQ(machine.axis.plcopen_state, plcopen_state::error_stop); };
     machine.sweep({.one = gear,
-                   .other = {status, {.arrived = [&] { return calls > braking_cycles + watched_cycles; }, .check = stays, .each_call = raise_error, .never_loses = true}},
+                   .other = {status,
+                             {.arrived = [&] { return calls > braking_cycles + watched_cycles; },
+                              .check = stays,
+                              .each_call = raise_error,
+                              .never_loses = true}},
                    .winners = Winners::one,
-                   .refusals = {error::drive_error, error::axis_state_not_allowed, error::synchronized_movement_not_possible},
+                   .refusals = {error::drive_error, error::axis_state_not_allowed,
+                                error::synchronized_movement_not_possible},
                    .alike = true});
 }
 

@@ -377,7 +377,8 @@ void Machine::sweep(const Contest& contest)
         sweep_one_way(contest, contest.other, contest.one);
     slow_ = urgent_ = {};
     EXPECT_TRUE(trials_ > 0 || has_failed()) << "the library was not built for this";
-    std::printf("%s and %s: %d trials, %d changes of state missed\n", contest.one.name, contest.other.name, trials_, missed_moments_);
+    std::printf("%s and %s: %d trials, %d changes of state missed\n", contest.one.name, contest.other.name,
+                trials_, missed_moments_);
 }
 
 } // namespace sweep

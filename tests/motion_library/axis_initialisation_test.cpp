@@ -116,6 +116,36 @@ TEST_F(AxisInitialisationTest, RestartIsSeenByAnAxisThatIsNotReadyYet)
     EXPECT_EQ(slow.startShadow.periodDirection, 0xFF);
 }
 
+TEST_F(AxisInitialisationTest, ErrorStopOutlastsABlockThatHadTheAxisLocked)
+{
+    {
+        const AxisLock lock(&axis);
+        axis.movement = {ncMOVE_STOP, movement::stopped_by_event};
+        manager.cycle();
+        axis.movement = {};
+        manager.cycle();
+        object.axisState = state_continuous_motion; // the block has looked at the state before
+    }
+    manager.cycle();
+    EXPECT_EQ(object.axisState, state_error_stop);
+
+    MC_Reset_typ reset = {.Axis = &axis, .Execute = true};
+    EXPECT_TRUE(call_until(MC_Reset, reset, [&] { return reset.Done; }));
+    manager.cycle();
+    EXPECT_NE(object.axisState, state_error_stop);
+}
+
+TEST(AxisInitialisation, NothingIsKnownOfADriveThatHasRunBeforeTheController)
+{
+    FakeManager manager;
+    manager.start_library();
+    manager.axis().network.initialised = manager.virtual_axis().network.initialised = 1;
+    manager.cycle(30);
+    const McObj& object = manager.library_object(manager.axis());
+    EXPECT_EQ(object.startShadow.periodDirection, 0xFF);
+    EXPECT_EQ(object.mcMod->trigger[0].owner, free_trigger_slot);
+}
+
 TEST_F(AxisInitialisationTest, RefusedInitialisationHoldsErrorStopUntilAReset)
 {
     axis.global_init_done = 0;

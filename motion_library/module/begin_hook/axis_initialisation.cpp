@@ -27,13 +27,21 @@ void fail(McObj& object, uint16_t error)
     object.requestPending = 0;
 }
 
+/// The hook can't wait for a block that it has interrupted under the object lock, and that block may yet write the state
+/// that it had in mind. So ErrorStop is set again in every cycle until the lock has been free.
+void force_error_stop(McObj& object)
+{
+    enter_error_stop(object);
+    object.errorStopInDoubt = object.objLock;
+}
+
 void connection_lost(McObj& object)
 {
     object.poweredByLibrary = 0;
     object.plcopen.CommandedVelocity = 0;
     if (object.axisState != state_none) {
         object.axisStateRequest = 0;
-        enter_error_stop(object);
+        force_error_stop(object);
     }
     object.initState = init_wait_for_drive;
     object.requestPending = 0;
@@ -192,7 +200,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (switched_off)
         object.poweredByLibrary = 0;
     if (switched_off || axis.movement.detail == movement::stopped_by_event) {
-        enter_error_stop(object);
+        force_error_stop(object);
         object.plcopen.CommandedVelocity = 0;
     }
 
@@ -234,6 +242,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
     switch (object.initState) {
     case init_start:
         object.axisState = state_none;
+        void_shadow(object.startShadow); // the manager may have been told to leave the drive running
         object.initState = init_wait_for_drive;
         break;
     case init_wait_for_drive: wait_for_drive(object, axis); break;
@@ -332,6 +341,8 @@ void process_axis(McObj& object)
         return;
     }
     object.netInitSeen = 0;
+    if (object.errorStopInDoubt != 0)
+        force_error_stop(object);
     restart_after_reset(object, axis);
 
     const bool connected = axis.network.initialised != 0;
