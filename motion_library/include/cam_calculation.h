@@ -12,7 +12,8 @@
 #include "cam_profile_records.h"
 #include "motion_block.h"
 
-/// Tells where a cam puts the slave at a master position.
+/// Tells where a cam puts the slave at a master position. At the very end of the period that is the slave period times
+/// `SlaveFactor`, also for a cam that does not begin at slave position 0.
 struct MC_KQ_GetCamSlavePosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_GetCamSlavePosition";
@@ -111,7 +112,8 @@ struct MC_KQ_CalcCamFromPoints_typ
 MOTION_BLOCK(MC_KQ_CalcCamFromPoints);
 
 /// Describes a cam data object as sections for `MC_KQ_CalcCamFromSections`, one for each polynomial. They give the same
-/// cam again if it has no sixth powers and its slope and curvature have no steps.
+/// cam again if it has no sixth powers and its slope and curvature have no steps; a step behind a straight polynomial makes
+/// that block refuse the list. A cam from points usually has a step of curvature at its first and its last joint.
 struct MC_KQ_CalcSectionsFromCam_typ
 {
     static constexpr auto exported_name = "MC_KQ_CalcSectionsFromCam";
@@ -132,7 +134,8 @@ struct MC_KQ_CalcSectionsFromCam_typ
 };
 MOTION_BLOCK(MC_KQ_CalcSectionsFromCam);
 
-/// Samples a cam data object into a table for `MC_KQ_CalcCamFromPoints`. The last slave position is rounded.
+/// Samples a cam data object into a table for `MC_KQ_CalcCamFromPoints`. The last slave position is rounded to a whole
+/// distance from the cam's first.
 struct MC_KQ_CalcPointsFromCam_typ
 {
     static constexpr auto exported_name = "MC_KQ_CalcPointsFromCam";

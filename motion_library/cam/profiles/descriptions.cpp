@@ -3,6 +3,7 @@
 #include "cam/profiles/evaluation.h"
 #include "cam/profiles/point_table.h"
 #include "cam/profiles/polynomials.h"
+#include "cam/profiles/sections.h"
 
 #include "error_numbers.h"
 
@@ -26,6 +27,23 @@ bool is_straight(const CamProfilePolynomial& piece)
     return std::all_of(std::begin(piece.a) + 2, std::end(piece.a), [](float a) { return a == 0; });
 }
 
+/// Returns whether the derivatives at the end of a line differ from its own by no more than rounding does.
+bool ends_smoothly(const CamSectionPoint& start, const CamSectionPoint& end)
+{
+    constexpr double rounding = 1e-5;
+    const double length = double{end.master} - start.master;
+    const double bend =
+        (std::fabs(end.firstDerivative - start.firstDerivative) + std::fabs(end.secondDerivative) * length) * length;
+    return bend <= rounding * std::max({1.0F, std::fabs(start.slave), std::fabs(end.slave)});
+}
+
+/// A line that would be refused for a trace of rounding is described as the quintic that is just as straight.
+CamSectionLaw law_of(const CamProfilePolynomial& piece, const CamSectionPoint& start, const CamSectionPoint& end)
+{
+    const bool is_line = is_straight(piece) && (line_can_join(start, end) || !ends_smoothly(start, end));
+    return is_line ? CamSectionLaw::straight_line : CamSectionLaw::fifth_order_polynomial;
+}
+
 } // namespace
 
 void describe_as_sections(const CamProfileData& profile, CamSectionPoint* points)
@@ -34,12 +52,12 @@ void describe_as_sections(const CamProfileData& profile, CamSectionPoint* points
     for (size_t k = 0; k < pieces.size(); ++k) {
         const CamProfilePolynomial& piece = pieces[k];
         points[k] = {start_of(pieces, k), piece.a[0], piece.a[1], 2 * piece.a[2]};
-        points[k].law =
-            is_straight(piece) ? CamSectionLaw::straight_line : CamSectionLaw::fifth_order_polynomial;
     }
     points[pieces.size()] = {pieces.back().x_end,
                              pieces.front().a[0] + static_cast<float>(profile.slave_period),
                              derivative_at_end(profile, 1), derivative_at_end(profile, 2)};
+    for (size_t k = 0; k < pieces.size(); ++k)
+        points[k].law = law_of(pieces[k], points[k], points[k + 1]);
 }
 
 uint16_t check_sample_positions(std::span<const float> masters)
@@ -54,13 +72,17 @@ uint16_t check_sample_positions(std::span<const float> masters)
 uint16_t describe_as_points(const CamProfileData& profile, const float* masters, std::span<float> slaves)
 {
     const auto period = static_cast<float>(profile.master_period);
+    const float first = polynomials_of(profile).front().a[0];
     const int count = static_cast<int>(slaves.size());
     for (int i = 0; i < count; ++i) {
         const float master = masters != nullptr ? masters[i] : equidistant_position(period, count, i);
         if (const uint16_t failure = camSlavePosition(&profile, master, 1, 1, slaves[i]))
             return failure;
+        // At the period, that function gives the distance from the first position and not a position.
+        if (double{master} == profile.master_period)
+            slaves[i] += first;
     }
-    slaves.back() = std::round(slaves.back());
+    slaves.back() = first + std::round(slaves.back() - first);
     return 0;
 }
 

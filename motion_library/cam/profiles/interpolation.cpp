@@ -188,6 +188,9 @@ uint16_t createBestfitPolynom(TAip& aip, int piece, int degree)
     }
     if (!CMmaCalculate(aip.equations))
         return error::calculation_error;
+    // In a piece of millions of units the sixth power can be too small for single precision, and the others count on it.
+    if (degree == highest_cam_degree && to_coefficient(CMmaGetSolution(aip.equations, degree + 1)) == 0)
+        return createBestfitPolynom(aip, piece, degree - 1);
     aip.pieces[piece] = {.x_end = aip.x(piece + 1)};
     for (int k = 0; k <= degree; ++k)
         aip.pieces[piece].a[k] = to_coefficient(CMmaGetSolution(aip.equations, k + 1));

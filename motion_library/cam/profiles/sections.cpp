@@ -223,13 +223,18 @@ uint16_t build_curve(const LawVariant& variant, const CamSectionPoint& point, co
     return 0;
 }
 
-uint16_t build_line(const Section& section, CamProfilePolynomial& piece)
+bool has_slopes_of_line(const Section& section)
 {
     constexpr double slope_tolerance = 0.1;
     const auto fits = [&](const CamBoundary& at) {
         return at.slope == 0 || std::fabs(section.normalised_velocity(at) - 1) <= slope_tolerance;
     };
-    if (!fits(section.start) || !fits(section.end))
+    return fits(section.start) && fits(section.end);
+}
+
+uint16_t build_line(const Section& section, CamProfilePolynomial& piece)
+{
+    if (!has_slopes_of_line(section))
         return error::boundary_parameters_invalid;
     piece = {{section.start.y, to_coefficient(section.distance() / section.length())}, section.end.x};
     return 0;
@@ -273,6 +278,12 @@ uint16_t append(const CamSectionPoint& point, const Section& section, CamProfile
 }
 
 } // namespace
+
+bool line_can_join(const CamSectionPoint& start, const CamSectionPoint& end)
+{
+    const Section section = {boundary_at(start, {}), boundary_at(end, {})};
+    return variant_for(Law::straight_line, section.boundary_class()) != nullptr && has_slopes_of_line(section);
+}
 
 SectionResult CalculateCamFromSections(const CamSectionPoint* points, CamProfileData& profile)
 {

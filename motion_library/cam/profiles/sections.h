@@ -17,6 +17,9 @@ struct SectionResult
     bool operator==(const SectionResult&) const = default;
 };
 
+/// Returns whether a straight line is allowed between two absolute points, with their derivatives.
+bool line_can_join(const CamSectionPoint& start, const CamSectionPoint& end);
+
 /// Reads the points up to the first one without a law, 129 at most.
 SectionResult CalculateCamFromSections(const CamSectionPoint* points, CamProfileData& profile);
 

@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <vector>
 
 using namespace motion_library;
@@ -106,6 +107,17 @@ TEST_F(CamFromPoints, ABestFitOfOnePieceMeetsAllThatIsAskedOfItsEnds)
     EXPECT_NEAR(cam_value(cam, 1000, 2), 0.002, 1e-6);
 }
 
+TEST_F(CamFromPoints, ABestFitDoesWithoutASixthPowerThatSinglePrecisionCannotHold)
+{
+    const auto curve = [](double x) { return 10 * std::sin(x / 9e6 * 2 * std::numbers::pi); };
+    Values slaves;
+    for (int i = 0; i <= 30; ++i)
+        slaves.push_back(curve(i * 3e5));
+    ASSERT_EQ(calculate({}, slaves, {mode::best_fit_degree_6, 1, 2, 9'000'000}), 0);
+    for (double x = 0; x <= 9e6; x += 5e5)
+        EXPECT_NEAR(cam_value(cam, x), curve(x), 0.5) << "at " << x;
+}
+
 TEST_F(CamFromPoints, RefusesWhatGivesNoProfile)
 {
     const struct
@@ -148,6 +160,14 @@ TEST_F(CamFromPoints, SamplesAProfileUpToItsVeryEnd)
     ASSERT_EQ(calculate({}, slaves, spline_options_of(line.head)), 0);
     for (double x = 0; x <= 1000; x += 25)
         EXPECT_NEAR(cam_value(cam, x), x, 1e-3);
+}
+
+TEST_F(CamFromPoints, TheSamplesOfARaisedProfileDoNotDropAtItsEnd)
+{
+    const CamProfile_typ raised = cam_of(1000, 50, {{{100.5F, 0.05F}, 1000}});
+    Values slaves(3);
+    ASSERT_EQ(describe_as_points(raised.head, nullptr, slaves), 0);
+    EXPECT_EQ(slaves, (Values{100.5F, 125.5F, 150.5F}));
 }
 
 TEST_F(CamFromPoints, TheSolverPivotsAndKnowsASingularSystem)

@@ -220,6 +220,28 @@ TEST(CamFromSections, EndsAt128Polynomials)
               (SectionResult{error::too_many_cam_polynomials, 127}));
 }
 
+TEST(CamFromSections, RebuildsALineWhoseJointIsSmoothButForRounding)
+{
+    const struct
+    {
+        const char* name;
+        CamProfile_typ cam;
+        uint16_t error;
+    } cases[] = {
+        {"a trace of curvature", cam_of(200, 100, {{{0, 0.5F}, 100}, {{50, 0.5F, 1e-18F}, 200}}), 0},
+        {"a trace of slope", cam_of(200, 0, {{{7}, 100}, {{7, 1e-18F}, 200}}), 0},
+        {"a real step", cam_of(200, 100, {{{0}, 100}, {{0, 0, 0.01F}, 200}}), error::boundary_parameters_invalid},
+    };
+    for (const auto& row : cases) {
+        CamSectionPoint points[3];
+        describe_as_sections(row.cam.head, points);
+        CamProfile_typ rebuilt{};
+        EXPECT_EQ(CalculateCamFromSections(points, rebuilt.head).error, row.error) << row.name;
+        for (double x = 0; x <= 200 && row.error == 0; x += 25)
+            EXPECT_NEAR(cam_value(rebuilt, x), cam_value(row.cam, x), 1e-4) << row.name;
+    }
+}
+
 TEST(CamFromSections, RebuildsAProfileFromItsOwnDescription)
 {
     const CamSectionPoint points[] = {start_with(fifth_order_polynomial),

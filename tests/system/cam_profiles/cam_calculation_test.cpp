@@ -310,7 +310,7 @@ TEST_F(CamCalculation, GivesTheSameProfilesToTheBitOnEveryTarget)
         add_result(calculate(random.sections()));
         add_result(calculate(random.table()));
     }
-    EXPECT_EQ(sum, 4227252377U);
+    EXPECT_EQ(sum, 3322332743U);
 }
 
 } // namespace
