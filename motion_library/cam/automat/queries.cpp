@@ -153,6 +153,9 @@ Step take_result(BlockCall<Check>& call, Check& block)
     call.release_list();
     if (block.DriveStatus == still_planning)
         return call.go(reading);
+    // The drive would have refused the next command until now.
+    if (call.new_edge())
+        return call.go(idle_state);
     if (block.DriveStatus != plan_possible)
         return call.fail(error::compensation_exceeds_limits);
     if (block.ModeLatch != compensation_check::both_distances)
@@ -185,7 +188,7 @@ void MC_KQ_ReadAutPosition(MC_KQ_ReadAutPosition_typ* block)
 
 void MC_KQ_CheckAutCompensation(MC_KQ_CheckAutCompensation_typ* block)
 {
-    run_block(*block, {.fb_id = fb_id::MC_KQ_CheckAutCompensation, .axis_input = AxisInput::master_optional},
+    run_block(*block, {.fb_id = fb_id::MC_KQ_CheckAutCompensation, .on_edge = OnEdge::wait, .axis_input = AxisInput::master_optional},
               automat::check_compensation);
     if (!block->Done)
         block->Distance = 0;
