@@ -170,6 +170,8 @@ Step send_part(Call& call, Block& block)
         return call.fail(error::input_parameter_invalid);
     return send_data(call, list, data_answer, [&] {
         const CamAutCommon_typ& common = block.Data.Common;
+        if (McObj& slave = call.object(); slave.autParFbId != 0 && !has_own_data(slave))
+            distrust_states(slave);
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;

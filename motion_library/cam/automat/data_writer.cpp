@@ -2,8 +2,11 @@
 
 #include "frame/unit_conversion.h"
 
+#include "function_block_ids.h"
+
 #include <algorithm>
 #include <cfloat>
+#include <cstring>
 
 namespace motion_library::automat
 {
@@ -19,6 +22,23 @@ bool is_shift_generator(uint16_t par_id)
 }
 
 } // namespace
+
+bool has_own_data(const McObj& slave)
+{
+    return slave.autParFbId == fb_id::MC_KQ_InitAutData || slave.autParFbId == fb_id::MC_KQ_AutControl;
+}
+
+void distrust_states(McObj& slave)
+{
+    // It gives no event type, mode or parameter that exists, and no likely number.
+    constexpr uint8_t unknown_byte = 0xEE;
+    for (CamAutStateShadow& state : slave.automat.state) {
+        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
+        const uint16_t cam = state.camDataIndex;
+        std::memset(&state, unknown_byte, sizeof(state));
+        state.camDataIndex = cam;
+    }
+}
 
 uint16_t take_common_part(CamAutCommon_typ& common, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master)
 {

@@ -17,6 +17,13 @@ constexpr bool is_coupled_by_block(uint16_t axis_state)
     return axis_state == state_gear_coupling || axis_state == state_cam_coupling;
 }
 
+/// Returns whether `MC_KQ_InitAutData` may rely on the shadows, and send only what differs from them.
+bool has_own_data(const McObj& slave);
+
+/// Makes the shadows of all states differ from whatever is written next. It is for a writer that takes the automat over
+/// without a reset: a reset of an earlier writer may have reached the shadows but never the drive.
+void distrust_states(McObj& slave);
+
 /// Checks the common part of a record that has just been copied, finds its master and raises a short interval to 1. Returns 0 or
 /// an error.
 uint16_t take_common_part(CamAutCommon_typ&, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master);
@@ -85,13 +92,15 @@ Step link_master(BlockCall<Block>& call, uint16_t master_par_id, uint8_t next_st
 }
 
 /// Sends a list of automat data. The automat is this block's when the manager has accepted it, and `accepted` is called.
+/// One that is unfinished stays so until the drive has taken the list.
 template <class Block, class Accepted>
 Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state, Accepted accepted)
 {
     const Step step = call.send(list, ListKind::setup, answer_state);
     if (call.kept.State == answer_state) {
-        call.object().autParFbId = call.fb_id();
         accepted();
+        if (call.object().autParFbId != unfinished_writer)
+            call.object().autParFbId = call.fb_id();
     }
     return step;
 }

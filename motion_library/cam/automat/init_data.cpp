@@ -55,11 +55,6 @@ Selection selection_of(const Block& block) { return std::bit_cast<Selection>(blo
 
 void store(Progress progress, Block& block) { std::memcpy(block.Progress, &progress, sizeof(progress)); }
 
-bool has_own_data(const McObj& slave)
-{
-    return slave.autParFbId == fb_id::MC_KQ_InitAutData || slave.autParFbId == fb_id::MC_KQ_AutControl;
-}
-
 bool may_be_written(const McObj& slave)
 {
     return !is_coupled_by_block(slave.axisState) &&

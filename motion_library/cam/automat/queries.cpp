@@ -188,7 +188,10 @@ void MC_KQ_ReadAutPosition(MC_KQ_ReadAutPosition_typ* block)
 
 void MC_KQ_CheckAutCompensation(MC_KQ_CheckAutCompensation_typ* block)
 {
-    run_block(*block, {.fb_id = fb_id::MC_KQ_CheckAutCompensation, .on_edge = OnEdge::wait, .axis_input = AxisInput::master_optional},
+    run_block(*block,
+              {.fb_id = fb_id::MC_KQ_CheckAutCompensation,
+               .on_edge = OnEdge::wait,
+               .axis_input = AxisInput::master_optional},
               automat::check_compensation);
     if (!block->Done)
         block->Distance = 0;

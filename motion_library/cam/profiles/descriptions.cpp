@@ -33,12 +33,14 @@ bool ends_smoothly(const CamSectionPoint& start, const CamSectionPoint& end)
     constexpr double rounding = 1e-5;
     const double length = double{end.master} - start.master;
     const double bend =
-        (std::fabs(end.firstDerivative - start.firstDerivative) + std::fabs(end.secondDerivative) * length) * length;
+        (std::fabs(end.firstDerivative - start.firstDerivative) + std::fabs(end.secondDerivative) * length) *
+        length;
     return bend <= rounding * std::max({1.0F, std::fabs(start.slave), std::fabs(end.slave)});
 }
 
 /// A line that would be refused for a trace of rounding is described as the quintic that is just as straight.
-CamSectionLaw law_of(const CamProfilePolynomial& piece, const CamSectionPoint& start, const CamSectionPoint& end)
+CamSectionLaw law_of(const CamProfilePolynomial& piece, const CamSectionPoint& start,
+                     const CamSectionPoint& end)
 {
     const bool is_line = is_straight(piece) && (line_can_join(start, end) || !ends_smoothly(start, end));
     return is_line ? CamSectionLaw::straight_line : CamSectionLaw::fifth_order_polynomial;

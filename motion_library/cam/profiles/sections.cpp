@@ -282,7 +282,8 @@ uint16_t append(const CamSectionPoint& point, const Section& section, CamProfile
 bool line_can_join(const CamSectionPoint& start, const CamSectionPoint& end)
 {
     const Section section = {boundary_at(start, {}), boundary_at(end, {})};
-    return variant_for(Law::straight_line, section.boundary_class()) != nullptr && has_slopes_of_line(section);
+    return variant_for(Law::straight_line, section.boundary_class()) != nullptr &&
+           has_slopes_of_line(section);
 }
 
 SectionResult CalculateCamFromSections(const CamSectionPoint* points, CamProfileData& profile)

@@ -257,7 +257,7 @@ struct CrossCutter : CouplingHooks<Block>
     {
         uint16_t& writer = object_of(block.Internal.SlaveLatch).autParFbId;
         if (writer != kind.fb_id)
-            writer = 0;
+            writer = unfinished_writer;
         return length_has_arrived(block);
     }
 

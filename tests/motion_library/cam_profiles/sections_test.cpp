@@ -230,7 +230,8 @@ TEST(CamFromSections, RebuildsALineWhoseJointIsSmoothButForRounding)
     } cases[] = {
         {"a trace of curvature", cam_of(200, 100, {{{0, 0.5F}, 100}, {{50, 0.5F, 1e-18F}, 200}}), 0},
         {"a trace of slope", cam_of(200, 0, {{{7}, 100}, {{7, 1e-18F}, 200}}), 0},
-        {"a real step", cam_of(200, 100, {{{0}, 100}, {{0, 0, 0.01F}, 200}}), error::boundary_parameters_invalid},
+        {"a real step", cam_of(200, 100, {{{0}, 100}, {{0, 0, 0.01F}, 200}}),
+         error::boundary_parameters_invalid},
     };
     for (const auto& row : cases) {
         CamSectionPoint points[3];

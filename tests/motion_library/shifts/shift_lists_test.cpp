@@ -2,6 +2,7 @@
 
 #include "../coupling_test.h"
 
+#include "coupling/automat_list.h"
 #include "cross_cutter.h"
 #include "gears.h"
 #include "shifts.h"
@@ -258,7 +259,7 @@ TEST_F(ShiftLists, TheCuttersLengthSpoilsTheProgramOfAnotherBlockAheadOfItsOwn)
     ASSERT_TRUE(call_until(MC_KQ_CrossCutterControl, cutter, length_is_written, 60));
     cutter.Enable = false;
     call(MC_KQ_CrossCutterControl, cutter);
-    EXPECT_EQ(object.autParFbId, 0);
+    EXPECT_EQ(object.autParFbId, motion_library::unfinished_writer);
 }
 
 TEST_F(ShiftLists, TheCutterSendsItsNetworkOnceAndNoUpdateWithoutAChange)

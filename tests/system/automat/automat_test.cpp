@@ -450,6 +450,45 @@ TEST_F(OwnAutomat, WhatAFailedCouplingHasLeftOfItsProgramIsNotStarted)
     EXPECT_EQ(slave.position(), 3000);
 }
 
+TEST_F(OwnAutomat, ACouplingThatNeverSentItsProgramDoesNotHideWhatTheDriveStillHas)
+{
+    MC_GearIn_typ gear = {
+        .Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1, .Execute = true};
+    bool finds_manager_busy = false;
+    plc.program(1, [&] {
+        auto& busy = slave.axis->head.nc_object->busy;
+        const auto was_busy = std::exchange(busy, busy || finds_manager_busy);
+        plc.call(gear);
+        busy = was_busy;
+    });
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << "from now on its program is its first list";
+    stop(slave);
+    ASSERT_EQ(write_data(), 0);
+    finds_manager_busy = true;
+    raise(gear.Execute);
+    plc.cycles(50);
+    stop(slave);
+    ASSERT_TRUE(gear.CommandAborted) << gear.ErrorID;
+
+    data.State[1].Skip = 1;
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+
+    // A factor of 1 is what the reset would have left.
+    data.State[1].Skip = 0;
+    data.State[1].SlaveFactor = 1;
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 3100);
+    EXPECT_EQ(slave.position(), 3);
+
+    data.State[2].CompMode = compensation_mode::distances;
+    data.State[2].CompMasterDistance = 100;
+    EXPECT_EQ(write_data(), 0) << "the running automat gets the limits that nobody knows";
+    EXPECT_FALSE(slave.has_errors()) << slave.first_error();
+}
+
 /// The writer finds the manager busy in most of its calls, so it can't send a list as soon as the last one is done.
 template <class Block>
 void OwnAutomat::expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written)

@@ -21,7 +21,8 @@ using namespace compensation_check;
 class AutomatQueries : public CoupledAxes
 {
 protected:
-    AutomatQueries() : CoupledAxes({.master_axis = {.units = 4}, .slave_axis = {.period = 3600, .units = 10}}) {}
+    AutomatQueries() : CoupledAxes({.master_axis = {.units = 4}, .slave_axis = {.period = 3600, .units = 10}})
+    {}
 
     /// The slave has a second to get as far as it can.
     Check farthest_way(float acceleration)
@@ -45,8 +46,10 @@ protected:
 struct AutomatOfFastSlave : CoupledAxes
 {
     AutomatOfFastSlave()
-        : CoupledAxes({.master_axis = {.units = 4, .speed_limit = 1e5F, .acceleration_limit = 1e6F},
-                       .slave_axis = {.period = 3'000'000, .units = 10, .speed_limit = 2e9F, .acceleration_limit = 1e11F}})
+        : CoupledAxes(
+              {.master_axis = {.units = 4, .speed_limit = 1e5F, .acceleration_limit = 1e6F},
+               .slave_axis = {
+                   .period = 3'000'000, .units = 10, .speed_limit = 2e9F, .acceleration_limit = 1e11F}})
     {}
 };
 
@@ -161,7 +164,8 @@ TEST_F(AutomatOfFastSlave, ItsPositionStaysWithinThePeriodAcrossTheWrap)
     use(gear);
     raise(gear.Execute);
     ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
-    for (const auto& [way, in_period] : {std::pair{-1'000.25F, 199'000}, {53'000.25F, 201'000}, {54'000.5F, 2'000}}) {
+    for (const auto& [way, in_period] :
+         {std::pair{-1'000.25F, 199'000}, {53'000.25F, 201'000}, {54'000.5F, 2'000}}) {
         move_to(master, way, 25'000, way < 0 ? move_direction::negative : move_direction::positive);
         ASSERT_EQ(execute_to_result(plc, position), 0);
         EXPECT_EQ(position.Position, in_period) << way;
@@ -174,7 +178,8 @@ TEST(CompensationCheck, SendsDriveUnitsAndAsksUntilTheDriveHasItsPlan)
     bench::Controller plc;
     auto& bus = plc.bus("IF1", 2ms);
     auto& drive = bus.drive(3);
-    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3, {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="0,10")"});
+    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3,
+                                         {.simulation = "OFF", .attributes = R"(PLCopen_ModPos="0,10")"});
     plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
     plc.start();
     // The parameters of the drive block that is booked first.
