@@ -10,7 +10,7 @@
 
 #include <cstdint>
 
-/// axis_digital_inputs.setting, bits
+/// The bits of axis_digital_inputs.setting.
 namespace input_setting
 {
 inline constexpr uint16_t active_level = 0x1;    ///< P186
@@ -18,19 +18,19 @@ inline constexpr uint16_t quickstop = 0x2;       ///< P583
 inline constexpr uint16_t force_allowed = 0x120; ///< P184, only when both bits are set
 } // namespace input_setting
 
-/// axis_controller.mode
+/// The values of axis_controller.mode.
 namespace controller_mode
 {
 inline constexpr uint8_t position = 1; ///< start value
 inline constexpr uint8_t u_f = 7;
 } // namespace controller_mode
 
-/// axis_homing.mode (P156): the drive's homing methods.
+/// The drive's homing methods: the values of axis_homing.mode (P156).
 namespace homing_mode
 {
 inline constexpr uint8_t direct = 0;           ///< at once, or at the next reference pulse
 inline constexpr uint8_t reference_switch = 1; ///< at the edge of one side
-inline constexpr uint8_t any_edge = 2;         ///< of the reference switch
+inline constexpr uint8_t any_edge = 2;         ///< at either edge of the reference switch
 inline constexpr uint8_t end_switch = 4;
 inline constexpr uint8_t absolute_encoder = 5; ///< the position is an offset to that of the encoder
 inline constexpr uint8_t distance_coded = 7;
@@ -49,7 +49,7 @@ inline constexpr uint16_t other_cause = 1;        ///< subject: the axis moves w
 inline constexpr uint16_t stopped_by_event = 136; ///< detail
 } // namespace movement
 
-/// axis_setup.kind; ncSETUP + kind is the subject.
+/// The set-up functions, as axis_setup.kind names them; ncSETUP + kind is the subject.
 namespace setup_kind
 {
 inline constexpr uint16_t table = 1;
@@ -61,7 +61,7 @@ inline constexpr uint16_t phasing = 143;
 inline constexpr uint16_t torque_ripple = 144;
 } // namespace setup_kind
 
-/// axis_network.startup_settings
+/// The bits of axis_network.startup_settings.
 namespace startup_setting
 {
 inline constexpr uint16_t basis = 0x1;
@@ -70,7 +70,7 @@ inline constexpr uint16_t from_manager = 64; ///< origin of the settings; neithe
 inline constexpr uint16_t from_axis = 128;
 } // namespace startup_setting
 
-/// DRX40AXIS_typ.plcopen_state, and the high byte of the library's axis state.
+/// The values of DRX40AXIS_typ.plcopen_state, and of the high byte of the library's axis state.
 namespace plcopen_state
 {
 inline constexpr uint8_t disabled = 1;
@@ -140,7 +140,7 @@ struct axis_par_module
     uint8_t done;  ///< 1 after success
     uint8_t error; ///< 1 after a failure
     uint8_t reserved_154[2];
-    uint32_t ident; ///< of the data module written
+    uint32_t ident; ///< ident of the data module that was written
     uint8_t reserved_160[12];
 };
 static_assert(sizeof(axis_par_module) == 20);
@@ -169,7 +169,7 @@ struct axis_digital_inputs
     uint8_t trigger2;         ///< 1 = active
     uint8_t enable;           ///< 1 = active
     uint8_t reserved_334[2];
-    uint16_t setting[5]; ///< of each input, see input_setting
+    uint16_t setting[5]; ///< one for each input, bits of input_setting
     uint8_t reserved_346[2];
     uint8_t force[5]; ///< 1 = input forced on (P185)
     uint8_t reserved_353[3];
@@ -298,7 +298,7 @@ struct axis_homing
     float trigger_speed;      ///< P154, speed while searching the trigger, du/s
     float accel;              ///< P155, du/s²
     uint8_t mode;             ///< P156, code of the homing method
-    uint8_t mode_flag[5];     ///< 1 = bit i of P157; [3] is the library's homing flag
+    uint8_t mode_flag[5];     ///< 1 = bit i of P157; [3] = home at the reference pulse
     uint8_t reserved_726[2];
     float ref_pulse_block_distance; ///< P158
     float torque_limit;             ///< P1189
@@ -345,7 +345,7 @@ struct axis_setup
     uint16_t kind;    ///< 0 none, see setup_kind; ncSTOP while stopping
     uint32_t ident;   ///< data module written by ncSAVE
     uint8_t done;     ///< 1 after success of the table or of ncSAVE
-    uint8_t error;    ///< 1 after its failure
+    uint8_t error;    ///< 1 after a failure of either
     uint8_t reserved_814[2];
     char name[12]; ///< data module, at most 11 characters
 };
@@ -354,7 +354,7 @@ static_assert(sizeof(axis_setup) == 24);
 /// Identification of an induction motor.
 struct axis_setup_induction
 {
-    /// Mode while it runs, ncSTOP = stop asked, 0 = closed (same in all set-up functions).
+    /// The mode while the function runs, ncSTOP when it is asked to stop, else 0. All set-up functions have this field.
     uint16_t running_mode;
     uint8_t done;  ///< 1 after success
     uint8_t error; ///< 1 after a failure
@@ -473,7 +473,7 @@ struct axis_setup_ripple
 };
 static_assert(sizeof(axis_setup_ripple) == 20);
 
-/// Jolt time found by a movement.
+/// The set-up function that finds the jolt time by a movement.
 struct axis_setup_movement
 {
     uint16_t running_mode; ///< as in axis_setup_induction

@@ -16,7 +16,8 @@ inline constexpr std::uint16_t parameters_per_type = 512;
 inline constexpr std::uint16_t library_offset = 0x7800;
 } // namespace drive_block
 
-/// Number of one parameter of one instance: `block_parameter(drive_block::Type::mpgen, drive_block::mpgen::mode, 8)`.
+/// Returns the number of one parameter of one instance: `block_parameter(drive_block::Type::mpgen,
+/// drive_block::mpgen::mode, 8)`.
 constexpr std::uint16_t block_parameter(drive_block::Type type, std::uint8_t parameter, std::uint8_t instance)
 {
     const std::uint16_t library =

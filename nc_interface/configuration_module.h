@@ -8,13 +8,14 @@
 /// First word of the configuration data.
 inline constexpr uint16_t cfg_format_marker = 0xFFFE;
 
-/// nc_cfg_header.flags
+/// The bits of nc_cfg_header.flags.
 namespace cfg_flag
 {
 inline constexpr uint16_t ignore_cnc_deployment = 0x1; ///< deployment tables of the CNC software are not read
 } // namespace cfg_flag
 
-/// nc_cfg_header.network_startup: when the drives start together. Also the default of the attribute `NetworkInit`.
+/// The values of nc_cfg_header.network_startup: when the drives start together. Also the default of the attribute
+/// `NetworkInit`.
 namespace network_startup_mode
 {
 inline constexpr uint8_t off = 0;     ///< the drives are left out
@@ -63,7 +64,7 @@ static_assert(sizeof(nc_cfg_count) == 4);
 /// A CAN interface.
 struct nc_cfg_can_if
 {
-    char name[32]; ///< of the interface
+    char name[32]; ///< name of the interface
     uint8_t reserved_32;
     uint8_t node_count; ///< written by the manager
     uint8_t reserved_34[6];
@@ -74,8 +75,8 @@ static_assert(sizeof(nc_cfg_can_if) == 104);
 /// A POWERLINK interface.
 struct nc_cfg_plk_if
 {
-    char name[32];             ///< of the interface
-    uint8_t task_class;        ///< that processes the library's cyclic data
+    char name[32];             ///< name of the interface
+    uint8_t task_class;        ///< the task class that processes the library's cyclic data
     uint8_t extended_coupling; ///< not 0: coupling data carry time stamps
     uint8_t drive_cycle_mode;  ///< as nc_module.drive_cycle_mode
     uint8_t reserved_35;
@@ -88,10 +89,10 @@ static_assert(sizeof(nc_cfg_plk_if) == 544);
 /// An interface of emulated drives.
 struct nc_cfg_pxc_if
 {
-    char name[32];             ///< of the interface
+    char name[32];             ///< name of the interface
     uint16_t data_size;        ///< bytes of the interface's data area
     uint8_t extended_coupling; ///< not 0: coupling data carry time stamps
-    uint8_t task_class;        ///< of the drive emulation; 0 = NC task class
+    uint8_t task_class;        ///< the task class of the drive emulation; 0 = NC task class
     uint8_t reserved_36[3];
     uint8_t node_count; ///< written by the manager
     int16_t node[200];  ///< node numbers 1 to 200, ended by 0
@@ -101,11 +102,11 @@ static_assert(sizeof(nc_cfg_pxc_if) == 440);
 /// Index entry of the drive parameters in section 1: where the list of a drive channel stands.
 struct nc_cfg_parameter_list
 {
-    uint8_t interface_index; ///< of the drive node
+    uint8_t interface_index; ///< interface of the drive node
     uint8_t reserved_1;
     uint8_t node;    ///< node number; 0 ends the index
     uint8_t channel; ///< drive channel, 0 to 2
-    uint32_t offset; ///< of the list in the section; not 0 in the last record either
+    uint32_t offset; ///< place of the list in the section; not 0 in the last record either
 };
 static_assert(sizeof(nc_cfg_parameter_list) == 8);
 

@@ -30,7 +30,7 @@ struct big_u32
 };
 static_assert(sizeof(big_u32) == 4 && alignof(big_u32) == 1);
 
-/// nc_module_info.type
+/// The values of nc_module_info.type: what a data module holds.
 namespace data_module_type
 {
 inline constexpr uint8_t configuration = 11;
@@ -47,7 +47,7 @@ inline constexpr uint8_t multi_axis_trace_config = 32;
 inline constexpr uint8_t data_block = 33; ///< any other uploaded data block
 } // namespace data_module_type
 
-/// nc_module_info.software_id
+/// The values of nc_module_info.software_id: which software a data module belongs to.
 namespace software_id
 {
 inline constexpr uint8_t nc = 128;
@@ -81,7 +81,7 @@ struct nc_module_header
     uint8_t reserved_18[8];
     uint8_t attribute; ///< 0x40
     uint8_t reserved_27[5];
-    big_u32 section_start[4]; ///< of sections 0 to 2, and the end of the data
+    big_u32 section_start[4]; ///< where the sections 0 to 2 begin, and where the data end
     uint8_t version;          ///< high byte of the version word
     uint8_t created[5];       ///< packed date
     uint8_t revision;         ///< low byte of the version word

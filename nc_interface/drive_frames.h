@@ -7,7 +7,7 @@
 /// Answers of a drive that report an error have this parameter number.
 inline constexpr uint16_t par_id_of_error_answer = 0xFFFF;
 
-/// cyc_par_chan.command; a response repeats it.
+/// The codes and bits of cyc_par_chan.command; a response repeats them.
 namespace cyclic_command
 {
 inline constexpr uint8_t read = 0;
@@ -32,7 +32,7 @@ static_assert(sizeof(cyc_par_chan) == 12);
 struct position_pair
 {
     int32_t position; ///< du
-    float fraction;   ///< of the position, du; in monitor data the speed in du/s
+    float fraction;   ///< fraction of the position, du; in monitor data the speed in du/s
 };
 static_assert(sizeof(position_pair) == 8);
 
@@ -65,7 +65,7 @@ struct acyc_par_frame
 };
 static_assert(sizeof(acyc_par_frame) == 256);
 
-/// acyc_par_frame.command; 16 x channel is added.
+/// The values of acyc_par_frame.command; 16 x channel is added.
 namespace acyclic_command
 {
 inline constexpr uint8_t read = 0;

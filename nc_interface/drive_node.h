@@ -14,9 +14,9 @@ struct nc_cyc_datapoint
 {
     uint8_t created; ///< 1 = data are there
     uint8_t reserved_1;
-    uint16_t status;    ///< of the last creation
+    uint16_t status;    ///< status of the last creation
     uint8_t* data;      ///< part of the frame image, or a buffer of its own for an emulated drive
-    uint8_t task_class; ///< that processes it, 0 = NC task class
+    uint8_t task_class; ///< the task class that processes the data, 0 = NC task class
     uint8_t length;     ///< bytes
     uint8_t reserved_10[2];
 };
@@ -45,7 +45,7 @@ inline constexpr uint8_t virtual_axis = 0x40;
 /// State of a drive channel. Only the status word is fixed, the rest is the manager's.
 struct nc_status_block
 {
-    uint32_t status_word;        ///< of this cycle, see drive_status
+    uint32_t status_word;        ///< the word of this cycle, see drive_status
     uint32_t traced_word;        ///< last one traced; starts as all ones
     uint8_t active;              ///< movements: one bit for each object, see object_bit
     uint8_t started;             ///< the drive reported the movement
@@ -83,7 +83,7 @@ struct nc_module
     uint8_t reserved_6;
     uint8_t channel_count; ///< highest deployed channel + 1, 0 to 3
     MC_NC_LIST* mc_nc_list;
-    nc_object* first_object;              ///< of this node
+    nc_object* first_object;              ///< the first object of this node
     nc_module* next;                      ///< next drive node, 0 = last
     library_action_function* mc_ncaction; ///< `MC_ncaction_hw`
     nc_cyc_block cyclic[3];               ///< cyclic data of each channel

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-/// input_image.status_word and nc_status_block.status_word, bits; VAX = virtual axis
+/// The bits of input_image.status_word and nc_status_block.status_word. VAX stands for the virtual axis.
 namespace drive_status
 {
 inline constexpr uint32_t REFERENCE_SWITCH = 0x1;
@@ -35,7 +35,7 @@ inline constexpr uint32_t SIMULATION_ON = 0x2000000;
 inline constexpr uint32_t BRAKE_RELEASED = 0x4000000;
 } // namespace drive_status
 
-/// General status (P178), bits
+/// The bits of the general status (P178).
 namespace general_status
 {
 inline constexpr uint32_t READY = 0x1;
@@ -46,5 +46,5 @@ inline constexpr uint32_t ENCODER_INITIALISATION = 0x20;
 inline constexpr uint32_t ENCODER2_HOMING = 0x40; ///< encoder 2 waits for its reference pulse
 inline constexpr uint32_t HOMING_ACTIVE = 0x80;
 inline constexpr uint32_t READ_AGAIN = 0x100; ///< the controller parameters are still being taken over
-inline constexpr uint32_t PARAMETERS_REFUSED = 0x200; ///< they were not taken over
+inline constexpr uint32_t PARAMETERS_REFUSED = 0x200; ///< the controller parameters were not taken over
 } // namespace general_status

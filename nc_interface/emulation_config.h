@@ -11,7 +11,7 @@ struct PXC_NcCfg;
 struct PXC_NcCfg_If;
 struct PXC_NcCfg_Axis;
 
-/// PXC_NcCfg.interface_version that the manager expects.
+/// The manager expects this value in PXC_NcCfg.interface_version.
 inline constexpr uint16_t pxc_interface_version = 0x5241;
 
 /// Channel of a drive node that a simulation module serves.
@@ -21,7 +21,7 @@ struct simulated_channel
     uint8_t channel;
 };
 
-/// Starts the emulation; 0 = started. Only the first argument is used.
+/// Starts the emulation, and returns 0 when it has started. Only the first argument is used.
 using emulation_start_function = uint16_t(PXC_NcCfg* cfg, PXC_NcCfg* same_cfg, const char* module_name,
                                           uint32_t argument);
 
@@ -32,7 +32,7 @@ using logbook_function = uint32_t(uint16_t number, uint32_t info, uint16_t sever
 /// How one instance of the drive emulation is bound to the manager.
 struct PXC_NcCfg
 {
-    uint8_t task_class; ///< in which the emulation runs
+    uint8_t task_class; ///< the task class in which the emulation runs
     uint8_t reserved_1[3];
     uint32_t cycle_us;               ///< cycle time of that task class, µs
     uint32_t tolerance_us;           ///< tolerance of that task class, µs; must be 0

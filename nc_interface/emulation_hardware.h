@@ -21,17 +21,17 @@ inline constexpr uint16_t ncPXC_SIM = 1000;       ///< simulated, no variable
 struct AX_HwPv
 {
     uint16_t EncIf1_Typ;     ///< encoder interface 1: 0 = none, ncPXC_ENC16, ncPXC_ENC32 or ncPXC_SIM
-    uint16_t EncIf2_Typ;     ///< encoder interface 2, likewise
+    uint16_t EncIf2_Typ;     ///< encoder interface 2, with the values of interface 1
     uint16_t DrvIf_Typ;      ///< drive interface: ncPXC_SM16 to ncPXC_SERVO or ncPXC_SIM; there must be one
     uint16_t TrigIf1_Typ;    ///< trigger input 1: 0 = none, ncPXC_TRIG_TS or ncPXC_TRIG_DI
-    uint16_t TrigIf2_Typ;    ///< trigger input 2, likewise
+    uint16_t TrigIf2_Typ;    ///< trigger input 2, with the values of input 1
     uint16_t DiDoIf_Typ;     ///< digital inputs and outputs: ncPXC_DIDO or ncPXC_SIM; there must be one
-    char EncIf1_PvName[34];  ///< name of its variable, with terminator
-    char EncIf2_PvName[34];  ///< name of its variable
-    char DrvIf_PvName[34];   ///< name of its variable
-    char TrigIf1_PvName[34]; ///< name of its variable
-    char TrigIf2_PvName[34]; ///< name of its variable
-    char DiDoIf_PvName[34];  ///< name of its variable
+    char EncIf1_PvName[34];  ///< this and the following: names of the variables, with terminator
+    char EncIf2_PvName[34];
+    char DrvIf_PvName[34];
+    char TrigIf1_PvName[34];
+    char TrigIf2_PvName[34];
+    char DiDoIf_PvName[34];
     uint8_t reserved_216[40];
 };
 static_assert(sizeof(AX_HwPv) == 256);
@@ -41,7 +41,7 @@ struct pxc_encif16_pv
 {
     uint8_t life_sign;       ///< must change every cycle
     uint8_t status;          ///< 1 = encoder OK
-    uint16_t time_stamp;     ///< of the counter reading, µs, low 16 bits of the system time
+    uint16_t time_stamp;     ///< when the counter was read, µs, low 16 bits of the system time
     uint16_t counter;        ///< increments; wraps over its whole range
     int16_t latched_counter; ///< counter at the reference mark
     uint8_t mark_counter;    ///< changes when there is a new latched value
@@ -54,7 +54,7 @@ struct pxc_encif32_pv
 {
     uint8_t life_sign;       ///< must change every cycle
     uint8_t status;          ///< 1 = encoder OK
-    uint16_t time_stamp;     ///< of the counter reading, µs, low 16 bits of the system time
+    uint16_t time_stamp;     ///< when the counter was read, µs, low 16 bits of the system time
     uint32_t counter;        ///< increments; wraps over its whole range
     int32_t latched_counter; ///< counter at the reference mark
     uint8_t mark_counter;    ///< changes when there is a new latched value
@@ -65,7 +65,7 @@ static_assert(sizeof(pxc_encif32_pv) == 16);
 /// Drive output with a 16-bit set value (ncPXC_SM16, ncPXC_SM16_PCTRL, ncPXC_SERVO).
 struct pxc_drvif16_pv
 {
-    uint8_t life_sign;   ///< in: of the output module, must change every cycle
+    uint8_t life_sign;   ///< in: the output module must change it in every cycle
     uint8_t drive_ok;    ///< in: must be 1 while the controller is on
     uint16_t time_stamp; ///< out: when the set value applies, µs, low 16 bits of the system time
     int16_t set_value;   ///< out: speed, full range ±32767 (servo), or step counter
@@ -80,7 +80,7 @@ static_assert(sizeof(pxc_drvif16_pv) == 12);
 /// Drive output with a 32-bit step counter (ncPXC_SM32, ncPXC_SM32_PCTRL).
 struct pxc_drvif32_pv
 {
-    uint8_t life_sign;   ///< in: of the output module, must change every cycle
+    uint8_t life_sign;   ///< in: the output module must change it in every cycle
     uint8_t drive_ok;    ///< in: must be 1 while the controller is on
     uint16_t time_stamp; ///< out: when the set value applies, µs, low 16 bits of the system time
     int32_t set_value;   ///< out: step counter
@@ -96,7 +96,7 @@ struct pxc_trigif_ts_pv
 {
     uint8_t life_sign;       ///< must change every cycle
     uint8_t edge_counter[2]; ///< changes with each edge: [0] into the active level, [1] out of it
-    uint8_t level;           ///< of the input
+    uint8_t level;           ///< level of the input
     uint16_t edge_time[2]; ///< time stamp of the last edge of each kind, µs, low 16 bits of the system time
 };
 static_assert(sizeof(pxc_trigif_ts_pv) == 8);
@@ -105,7 +105,7 @@ static_assert(sizeof(pxc_trigif_ts_pv) == 8);
 struct pxc_trigif_di_pv
 {
     uint8_t life_sign; ///< must change every cycle
-    uint8_t level;     ///< of the input
+    uint8_t level;     ///< level of the input
     uint8_t reserved_2[2];
 };
 static_assert(sizeof(pxc_trigif_di_pv) == 4);

@@ -42,7 +42,7 @@ struct nc_error_fifo
 };
 static_assert(sizeof(nc_error_fifo) == 332);
 
-/// nc_err_summary.status
+/// The values of nc_err_summary.status: how the request for a text has ended.
 namespace text_status
 {
 inline constexpr uint16_t done = 0;
@@ -51,7 +51,7 @@ inline constexpr uint16_t buffer_too_short = 2; ///< below 40 bytes
 inline constexpr uint16_t reason_in_buffer = 3; ///< no text; the buffer says why
 } // namespace text_status
 
-/// nc_err_summary.format, bits
+/// The bits of nc_err_summary.format: how a text is broken into lines.
 namespace text_format
 {
 inline constexpr uint16_t terminated_lines = 0x1;
@@ -66,7 +66,8 @@ struct nc_err_summary
     uint8_t fb_errors; ///< 29200 to 29699
     uint8_t reserved_3;
     nc_err_rec shown; ///< oldest unacknowledged record, or empty
-    /// Text request: lines written; 0 = being served. Starts as 1, else every request answers busy.
+    /// The number of lines that a text request has written; 0 while it is served. It starts as 1, or every request
+    /// would return busy.
     uint16_t lines;
     uint16_t status;        ///< text request: see text_status
     uint16_t format;        ///< see text_format

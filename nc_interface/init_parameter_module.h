@@ -13,13 +13,13 @@ struct nc_init_par_header
     uint8_t reserved_2[2];
     uint8_t kind; ///< nc_object_kind::nc
     uint8_t reserved_5;
-    big_u16 version;         ///< of the manager that the module was made for; the upper 12 bits must agree
-    uint16_t network_kind;   ///< of the target node, 0x8000 + interface type
-    uint8_t interface_index; ///< of the target node
+    big_u16 version;         ///< the manager's version that the module is for; the upper 12 bits must agree
+    uint16_t network_kind;   ///< 0x8000 + interface type of the target node
+    uint8_t interface_index; ///< interface of the target node
     uint8_t reserved_11;
-    uint8_t object_type; ///< of the target object: ncAXIS or ncV_AXIS
-    uint8_t channel;     ///< of the target object
-    uint8_t node;        ///< of the target node; 0 = the module is found only by its name
+    uint8_t object_type; ///< type of the target object: ncAXIS or ncV_AXIS
+    uint8_t channel; ///< drive channel of the target object
+    uint8_t node;        ///< number of the target node; 0 = the module is found only by its name
     uint8_t reserved_15;
 };
 static_assert(sizeof(nc_init_par_header) == 16);

@@ -10,7 +10,7 @@
 struct mc_cyc_us_task;
 struct MC_NC_LIST;
 
-/// nc_list_ele.kind
+/// The values of nc_list_ele.kind.
 namespace nc_list_kind
 {
 inline constexpr uint8_t none = 0;

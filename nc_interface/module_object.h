@@ -40,7 +40,7 @@ struct nc_upload_control
 };
 static_assert(sizeof(nc_upload_control) == 16);
 
-/// module_command.word, bits
+/// The bits of module_command.word.
 namespace module_command_word
 {
 inline constexpr uint16_t poll_status = 0x1;
@@ -81,14 +81,14 @@ struct module_trace
 };
 static_assert(sizeof(module_trace) == 144);
 
-/// Commands in progress, the manager's own.
+/// The commands that a module object has in progress. Only the manager uses this record.
 struct module_command
 {
     uint16_t word;                     ///< see module_command_word
     uint16_t poll_countdown;           ///< cycles
     uint32_t poll_interval;            ///< cycles
-    nc_err_rec error;                  ///< of the normal command
-    nc_err_rec hprio_error;            ///< of the high-priority command
+    nc_err_rec error;                  ///< error of the normal command
+    nc_err_rec hprio_error;            ///< error of the high-priority command
     nc_upload_control* upload_control; ///< buffers of the recorder upload
     nc_object* requester;              ///< object that asked for the normal command
     nc_object* hprio_requester;        ///< object that asked for the high-priority command

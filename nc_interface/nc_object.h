@@ -27,14 +27,14 @@ struct nc_action_table
 };
 static_assert(sizeof(nc_action_table) == 16);
 
-/// nc_object.kind
+/// The values of nc_object.kind.
 namespace nc_object_kind
 {
 inline constexpr uint8_t nc = 128;
 inline constexpr uint8_t cnc = 144; ///< object of the CNC software; passes the checks
 } // namespace nc_object_kind
 
-/// nc_object.flags
+/// The bits of nc_object.flags.
 namespace object_flag
 {
 inline constexpr uint8_t commands_allowed = 0x1;
@@ -42,14 +42,14 @@ inline constexpr uint8_t blocked = 0x2;
 inline constexpr uint8_t kept = 0x80; ///< kept or linked
 } // namespace object_flag
 
-/// nc_object.command_flags and hprio_flags
+/// The bits of nc_object.command_flags and hprio_flags.
 namespace command_flag
 {
 inline constexpr uint8_t requested = 0x1;
 inline constexpr uint8_t reset_pending = 0x2;
 } // namespace command_flag
 
-/// nc_object.group_init: groups of parameters that are in the drive
+/// The bits of nc_object.group_init: the groups of parameters that are in the drive.
 namespace group_init
 {
 inline constexpr uint16_t limits = 0x1;
@@ -61,7 +61,7 @@ inline constexpr uint16_t homing = 0x20;
 inline constexpr uint16_t basis_move = 0x40;
 } // namespace group_init
 
-/// nc_axis_record.stop_mode
+/// The values of nc_axis_record.stop_mode: which ramp the next stop takes.
 namespace stop_mode
 {
 inline constexpr uint8_t configuration = 0; ///< the stop configuration selected in the axis structure
@@ -69,7 +69,7 @@ inline constexpr uint8_t quickstop = 1;
 inline constexpr uint8_t deceleration = 2; ///< nc_axis_record.stop_decel
 } // namespace stop_mode
 
-/// nc_transfer.kind
+/// The values of nc_transfer.kind.
 namespace transfer_kind
 {
 inline constexpr uint8_t none = 0;
@@ -80,7 +80,7 @@ inline constexpr uint8_t block_upload = 6; ///< into a data module or a file
 inline constexpr uint8_t block_read = 7;   ///< into memory
 } // namespace transfer_kind
 
-/// A transfer of a data block to or from a drive, the manager's own.
+/// A transfer of a data block to or from a drive. Only the manager uses this record.
 struct nc_transfer
 {
     uint8_t kind;                  ///< see transfer_kind
@@ -92,7 +92,7 @@ struct nc_transfer
     uint8_t reserved_7;
     uint16_t target_par_id;     ///< parameter that takes the block
     uint16_t init_par_id;       ///< parameter that starts the sequence, or 0
-    ParDataObjRequest* request; ///< of the caller
+    ParDataObjRequest* request; ///< the request of the caller
     uint32_t remaining;         ///< bytes
     uint8_t* next_data;         ///< next segment
     nc_object* axis_object;     ///< ncDATA_BLOCK: object whose axis structure describes the transfer; else 0
@@ -127,7 +127,7 @@ struct nc_axis_record
     ParDataObjRequest* sequence;    ///< parameter sequence being initialised
     uint8_t sequence_busy;          ///< slot of the sequence is taken
     uint8_t sequence_starting;      ///< the drive has not reported the start yet
-    uint8_t sequence_countdown;     ///< cycles until it must have
+    uint8_t sequence_countdown;     ///< cycles until the drive must have reported it
     uint8_t identification_running; ///< a motor identification runs
     uint8_t setup_save_running;     ///< set-up data are being saved
     uint8_t reserved_53;
@@ -151,7 +151,7 @@ struct nc_object
 {
     nc_user_head* user_structure;        ///< starts with the head of all user structures
     nc_object* self;                     ///< own address; any other value marks an invalid object
-    const nc_action_table* action_table; ///< of its node
+    const nc_action_table* action_table; ///< the action functions of its node
     uint8_t kind;                        ///< nc_object_kind::nc; nc_object_kind::cnc is accepted too
     uint8_t busy;                        ///< bit 0 command in preparation, bit 7 locked for the library
     uint8_t channel_present;             ///< the drive has this channel
@@ -172,7 +172,7 @@ struct nc_object
     uint16_t command_state;    ///< state of the command state machine
     uint8_t command_step;      ///< result of the last step
     uint8_t command_substep;   ///< variant within the state
-    uint16_t command_argument; ///< of the state
+    uint16_t command_argument; ///< argument of the state
     uint8_t hprio_lock;        ///< taken while a high-priority command is in progress
     uint8_t hprio_flags;       ///< as command_flags
     uint16_t hprio_state;      ///< state of the high-priority command
@@ -189,22 +189,22 @@ struct nc_object
     axis_par_module* par_module_part; ///< in the user structure
     nc_service_req* service_part;     ///< in the user structure
     void* request_copy;               ///< in the axis record
-    uint16_t index;                   ///< of the object in the manager's list
+    uint16_t index;                   ///< place of the object in the manager's list
     uint16_t next_index;              ///< next object in the ring of the channel's queue
     uint16_t group_init;              ///< groups that are in the drive, see group_init
     uint8_t absent_report;            ///< missing channel: 1 to be reported, 2 reported
     uint8_t reserved_423;
     char init_par_name[12];        ///< name of the init-parameter module loaded
     const void* init_par_module;   ///< its address
-    nc_test_record* test_record;   ///< of the test link
+    nc_test_record* test_record;   ///< its record in the test link
     nc_user_head* other_structure; ///< user structure that is not in use while the test tool works on a copy
     uint32_t switch_time;          ///< start of the switch, µs
     uint8_t exclusive;             ///< exclusive mode of the test tool
     uint8_t pending_switch;        ///< 1 to the copy, 2 back
     uint8_t tested_flags;          ///< command as the test tool last saw it
-    uint8_t tested_hprio_flags;    ///< high-priority command, likewise
-    uint16_t tested_state;         ///< as tested_flags
-    uint16_t tested_hprio_state;   ///< as tested_hprio_flags
+    uint8_t tested_hprio_flags;    ///< high-priority command as the test tool last saw it
+    uint16_t tested_state;         ///< command_state as the test tool last saw it
+    uint16_t tested_hprio_state;   ///< hprio_state as the test tool last saw it
     uint8_t reserved_460[4];
 };
 static_assert(sizeof(nc_object) == 464);

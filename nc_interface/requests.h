@@ -1,6 +1,6 @@
 #pragma once
 
-// Requests that a caller describes in memory of his own or in the axis structure before an NC action.
+// Requests that a caller describes in its own memory or in the axis structure before an NC action.
 
 #include "drive_frames.h"
 #include "error_records.h"
@@ -9,7 +9,7 @@
 
 struct DRX40AXIS_typ;
 
-/// McObjParArray.mode and ParDataObjRequest.format: form of the entries
+/// The values of McObjParArray.mode and ParDataObjRequest.format: the form of the entries.
 namespace par_list_mode
 {
 inline constexpr uint16_t address = 0;          ///< par_entry_address
@@ -20,7 +20,7 @@ inline constexpr uint16_t library = 254;        ///< par_entry_shadow; shadows a
 inline constexpr uint16_t library_shadow = 255; ///< par_entry_shadow
 } // namespace par_list_mode
 
-/// McObjParArray.flagWord, bits
+/// The bits of McObjParArray.flagWord.
 namespace par_list_flag
 {
 inline constexpr uint16_t movement = 0x4000;    ///< the list starts a movement
@@ -28,7 +28,7 @@ inline constexpr uint16_t tail_count = 0x8000;  ///< tailCount is valid
 inline constexpr uint16_t single_read = 0x2000; ///< one such read at a time in a drive channel
 } // namespace par_list_flag
 
-/// nc_service_req.answer
+/// The values of nc_service_req.answer that are no parameter numbers.
 namespace service_answer
 {
 inline constexpr uint16_t pending = 0;
@@ -154,12 +154,12 @@ struct ParDataObjRequest
     char name[12];         ///< data module, or empty
     uint16_t index;        ///< sequence 1 to 10, or cam profile; 0 is refused
     uint16_t flags;        ///< bit 0 no index; the library writes 0
-    uint16_t format;       ///< of the sequence entries, par_list_mode::address to text13
+    uint16_t format;       ///< form of the sequence entries, par_list_mode::address to text13
     uint16_t reserved_38;
 };
 static_assert(sizeof(ParDataObjRequest) == 40);
 
-/// Sends a parameter of one drive to another through the network (ncNET_COUPLING).
+/// A request to send a parameter of one drive to another through the network (ncNET_COUPLING).
 struct NetCouplingRequest
 {
     uint8_t done;               ///< 1 after success
@@ -174,7 +174,8 @@ struct NetCouplingRequest
 };
 static_assert(sizeof(NetCouplingRequest) == 16);
 
-/// Receives a value that the controller sends to all drives; stands in the same memory as `NetCouplingRequest`.
+/// A request to receive a value that the controller sends to all drives. It stands in the same memory as
+/// `NetCouplingRequest`.
 struct nc_broadcast_req
 {
     uint8_t done;  ///< 1 after success
@@ -182,9 +183,9 @@ struct nc_broadcast_req
     uint8_t reserved_2;
     uint8_t node;        ///< sender node of the data point
     void* data;          ///< slot of 8 bytes {i32, f32} in the frame; kept when already set
-    uint16_t bit_offset; ///< of the slot in the frame (P922)
+    uint16_t bit_offset; ///< place of the slot in the frame (P922)
     uint16_t data_bits;  ///< 64
-    uint8_t task_class;  ///< that writes the value
+    uint8_t task_class;  ///< the task class that writes the value
     uint8_t reserved_13;
     uint16_t data_type;    ///< 64, 65 or 66 (P923)
     uint32_t cycle_us;     ///< µs; goes to P1183 when there is a time source
@@ -192,10 +193,10 @@ struct nc_broadcast_req
 };
 static_assert(sizeof(nc_broadcast_req) == 24);
 
-/// Creates a data module from memory.
+/// A request to create a data module from memory.
 struct nc_data_module_req
 {
-    uint32_t ident; ///< of the module created
+    uint32_t ident; ///< ident of the module that was created
     uint8_t done;   ///< 1 after success
     uint8_t error;  ///< 1 after a failure
     uint8_t reserved_6[2];
@@ -228,6 +229,6 @@ struct mc_install_function_req
     uint8_t task_class; ///< 1 to 8
     uint8_t reserved_3;
     void (*function)(uint8_t task_class, void* argument);
-    void* argument; ///< of the function
+    void* argument; ///< is passed to the function
 };
 static_assert(sizeof(mc_install_function_req) == 12);

@@ -31,14 +31,14 @@ inline constexpr uint16_t NCALLOC_NWC_GLOBAL = 0xFFF1; ///< network coupling and
 inline constexpr uint16_t NCALLOC_PXC_CFG = 0xFFF0; ///< PXC_NcCfg of emulation instance 1 or 2 = channel
 inline constexpr uint16_t NCALLOC_SIM_CFG = 0xFFF1; ///< PXC_NcCfg of the simulation, channel 1
 
-/// Web diagnostics, with a network kind of its own.
+/// The selector of the web diagnostics, which has a network kind of its own.
 inline constexpr uint16_t NCALLOC_HVC_ACTION_FN = 0xE000;
 inline constexpr uint16_t ncalloc_hvc_network_kind = 0x8FFF;
 
-/// Looks an object up with `ncaccess` without marking it in use.
+/// With this mode `ncaccess` looks an object up without marking it as in use.
 inline constexpr uint8_t ncaccess_look_up_only = 64;
 
-/// `McNcaction_pParStruct`: actions that need no axis, see the subjects in actions.h.
+/// `McNcaction_pParStruct`: carries out the actions that need no axis, see the subjects in actions.h.
 /// The value is an nc_err_rec that receives the reason of a failure, where a subject needs one.
 using parstruct_action_function = uint16_t(MC_NC_LIST* list, void* request, void* value, uint16_t subject,
                                            uint16_t action, uint16_t fb_id);
@@ -58,8 +58,8 @@ using net_trace_fb_function = void(MC_NC_LIST* list, nc_user_head* structure, ui
 using net_trace_data_function = void(nc_user_head* structure, uint16_t kind, uint8_t object_type,
                                      uint8_t channel, uint16_t code, const uint8_t* data);
 
-/// `DraxisHwInfoVersionIndependent`: short hardware information in 8 bytes; version 1.
+/// `DraxisHwInfoVersionIndependent`: writes the short hardware information, 8 bytes; `version` is 1.
 using hw_info_function = uint16_t(DRX40AXIS_typ* axis, void* out, uint32_t size, uint16_t version);
 
-/// `CNC_ncaction_hw`: NC actions of the CNC software.
+/// `CNC_ncaction_hw`: carries out the NC actions of the CNC software.
 using cnc_action_function = uint16_t(DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t flags);

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-/// TraceSaveRecord.storage_kind
+/// The values of TraceSaveRecord.storage_kind: where a trace is saved.
 namespace storage_kind
 {
 inline constexpr uint16_t data_module = 0;
@@ -16,7 +16,7 @@ inline constexpr uint16_t dated_file = 2;                     ///< file with dat
 inline constexpr uint16_t data_module_with_own_name = 0xFFFF; ///< generated name, multi-axis trace only
 } // namespace storage_kind
 
-/// TraceSaveRecord.format of a multi-axis trace
+/// The values of TraceSaveRecord.format for a multi-axis trace.
 namespace trace_format
 {
 inline constexpr uint16_t binary = 0;
@@ -38,7 +38,7 @@ struct TraceSaveRecord
 };
 static_assert(sizeof(TraceSaveRecord) == 76);
 
-/// mutrc_config.trigger_event and module_trace.trigger_event
+/// The values of mutrc_config.trigger_event and module_trace.trigger_event: what starts a recording.
 namespace trace_trigger
 {
 inline constexpr uint16_t off = 0;
@@ -62,7 +62,7 @@ inline constexpr uint16_t start_and_trigger_with_frame = 289;
 /// One recorded parameter of a multi-axis trace.
 struct mutrc_channel
 {
-    nc_user_head* user_structure; ///< of the object that is traced; 0 = channel unused
+    nc_user_head* user_structure; ///< the object that is traced; 0 = channel unused
     uint16_t par_id;              ///< parameter to record
     uint16_t reserved_6;
 };
@@ -75,7 +75,7 @@ struct mutrc_config
     float sampling_time;             ///< s
     float trigger_delay;             ///< s
     float net_trigger_delay;         ///< s
-    nc_user_head* trigger_structure; ///< of the object whose parameter triggers; 0 = no trigger
+    nc_user_head* trigger_structure; ///< the object whose parameter triggers; 0 = no trigger
     uint16_t trigger_par_id;         ///< parameter that triggers
     uint16_t trigger_event;          ///< see trace_trigger
     float threshold;                 ///< in the unit of the trigger parameter

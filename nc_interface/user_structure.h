@@ -12,7 +12,7 @@ inline constexpr uint16_t ncMODULE = 3;
 inline constexpr uint16_t ncV_AXIS = 4;    ///< virtual axis
 inline constexpr uint16_t ncMANAGER = 254; ///< in deployments; the object has nc_object_type::manager
 
-/// nc_user_head.object_type
+/// The values of nc_user_head.object_type.
 namespace nc_object_type
 {
 inline constexpr uint16_t axis = 1;
@@ -22,7 +22,7 @@ inline constexpr uint16_t multi_axis_trace = 11;
 inline constexpr uint16_t manager = 12;
 } // namespace nc_object_type
 
-/// nc_user_head.interface_type
+/// The values of nc_user_head.interface_type.
 namespace interface_type
 {
 inline constexpr uint16_t can = 0;
@@ -30,7 +30,7 @@ inline constexpr uint16_t powerlink = 1;
 inline constexpr uint16_t emulated = 129;
 } // namespace interface_type
 
-/// nc_hw_info.drive_type; the families of real drives have numbers from 1 to 18.
+/// The values of nc_hw_info.drive_type that name no real drive; the families of real drives have numbers from 1 to 18.
 namespace drive_type
 {
 inline constexpr uint8_t emulated = 128;
@@ -63,7 +63,7 @@ struct nc_hw_info
     uint8_t valid; ///< 1 after the hardware step; cleared at re-initialisation
     uint8_t reserved_1;
     uint8_t drive_type;   ///< see drive_type
-    uint8_t hw_revision;  ///< of the drive node
+    uint8_t hw_revision;  ///< hardware revision of the drive node
     uint8_t product_type; ///< low byte of parameter 10280; 128, 129 for virtual drives
     uint8_t power_stages; ///< number of power stages
     uint8_t reserved_6[2];
@@ -81,8 +81,8 @@ struct nc_test_link
     uint8_t reserved_2[2];
     int16_t command;  ///< 1 exclusive mode on, 2 off, 0 none, -1 failed
     int16_t request;  ///< not 0: execute the action; -1 while busy, 0 when done
-    uint16_t subject; ///< of the action to execute
-    uint16_t action;  ///< to execute
+    uint16_t subject; ///< subject of the action to execute
+    uint16_t action;  ///< the action to execute
     /// 0 in normal operation, 1 on, 2 off, 3 switching, 10911 and 10912 error. 1 = the PLCopen state
     /// follows the drive.
     uint16_t exclusive_state;

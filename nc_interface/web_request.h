@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+/// The values of `web_request::code`.
 namespace web_code
 {
 inline constexpr int32_t busy = 1;
@@ -11,9 +12,10 @@ inline constexpr int32_t done = 0;
 inline constexpr int32_t failed = -1;
 } // namespace web_code
 
+/// One request with the places for its answers.
 struct web_request
 {
-    int32_t code; ///< web_code::
+    int32_t code; ///< one of `web_code`
     uint8_t of_caller[16];
     const char* text; ///< XML, NULL for actions without data
     uint32_t length;
@@ -23,5 +25,5 @@ struct web_request
     uint32_t error_answer_length;
 };
 
-/// `HvcMotionAction_Frame`, found with the selector NCALLOC_HVC_ACTION_FN. Answers 0 when the request was taken.
+/// `HvcMotionAction_Frame`, found with the selector NCALLOC_HVC_ACTION_FN. It returns 0 when the request was taken.
 using web_action_function = uint32_t(uint32_t object_ident, uint32_t action, web_request* request);

@@ -9,6 +9,7 @@ namespace vorta
 
 inline constexpr long aborted_status = static_cast<long>(0x80000007);
 
+/// How far a piece of work has come, and the status with which it has ended.
 struct AsyncResultSource
 {
     enum class State : uint32_t
@@ -26,7 +27,8 @@ struct AsyncResultSource
     long status = 0;
 };
 
-/// An operation in the wrong state, or without a source, returns false and changes nothing.
+/// Writes the reports of the service into a source. A report in the wrong state, or without a source, returns false and
+/// changes nothing.
 class AsyncResultToken : public IAsyncResult
 {
 public:
@@ -40,7 +42,7 @@ public:
     bool aborted() override { return advance(State::started, {State::aborted, aborted_status}); }
 
 protected:
-    /// Called after each change of the source. It may free the token.
+    /// This is called after each change of the source. It may free the token.
     virtual void onChange() {}
 
 private:
@@ -62,7 +64,7 @@ class ReportedJob : public WorkerJob, public AsyncResultToken
 public:
     ReportedJob() : AsyncResultToken(&progress_) {}
 
-    /// Like `WorkerJob::start`; `handOver` gives this job to the service as the result object.
+    /// Starts the job as `WorkerJob::start` does; `handOver` gives this job to the service as the result object.
     template <class HandOver>
     long start(IComService* com, HandOver handOver)
     {
@@ -71,7 +73,7 @@ public:
     }
 
 protected:
-    /// Called in the service's task with each report.
+    /// This is called in the service's task with each report.
     virtual void onProgress(const AsyncResultSource&) {}
 
 private:

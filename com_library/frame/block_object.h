@@ -11,7 +11,7 @@
 namespace vorta
 {
 
-/// Guards what the instances of all tasks share. Throws when the controller has no lock to give.
+/// Returns the lock that guards what the instances of all tasks share. Throws when the controller has no lock to give.
 KQ::Core::Mutex& moduleMutex();
 
 class BlockObject
@@ -41,7 +41,8 @@ public:
         return object == block.Internal.object ? object : nullptr;
     }
 
-    /// For the end of the module, when no block is called and no job runs any more. It touches no instance record.
+    /// Ends all objects at the end of the module, when no block is called and no job runs any more. It touches no
+    /// instance record.
     static void endAll();
 
 protected:

@@ -1,4 +1,4 @@
-/// From the links in a block's record to components, and what belongs to a component's scope.
+/// Follows the links in a block's record to their components, and tells what belongs to a component's scope.
 #pragma once
 
 #include "com_types.h"

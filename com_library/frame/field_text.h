@@ -8,6 +8,7 @@
 namespace vorta
 {
 
+/// Returns the text of a field, up to its NUL or its end.
 template <size_t size>
 llvm::StringRef fieldText(const char (&field)[size])
 {

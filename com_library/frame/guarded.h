@@ -8,7 +8,7 @@
 namespace vorta
 {
 
-/// Returns the status of the work.
+/// Does the work and returns its status, or `vtCOM_ERR_ACTIVATION` when it throws.
 template <class Work>
 long guarded(Work work) noexcept
 {
@@ -19,7 +19,7 @@ long guarded(Work work) noexcept
     }
 }
 
-/// For work whose failure can't be reported to anybody.
+/// Does work whose failure can't be reported to anybody.
 template <class Work>
 void tryTo(Work work) noexcept
 {

@@ -7,6 +7,7 @@
 namespace vorta
 {
 
+/// Returns a status word together with its fields.
 constexpr VtComStatusIDType decomposeStatus(long word)
 {
     const Status status(word);
@@ -14,7 +15,7 @@ constexpr VtComStatusIDType decomposeStatus(long word)
             VtComFacilitiesEnum(status.facility()), uint16_t(status.code())};
 }
 
-/// A status of 0 clears the outputs.
+/// Shows a status at the error outputs of a block. A status of 0 clears them.
 template <class Block>
 void showStatus(Block& block, long status)
 {

@@ -18,7 +18,8 @@ public:
     WorkerJob& operator=(const WorkerJob&) = delete;
     virtual ~WorkerJob() = default;
 
-    /// `handOver` gets the communication service and returns its status; a negative one means that no job runs.
+    /// Starts the job and returns the status of `handOver`, which gets the communication service; a negative status
+    /// means that no job runs.
     template <class HandOver>
     long start(IComService* com, HandOver handOver)
     {
@@ -34,13 +35,13 @@ public:
         return status;
     }
 
-    /// The worker's last step: afterwards the job may be gone.
+    /// Ends the job with its result. This is the worker's last step: afterwards the job may be gone.
     void finish(long result);
 
     /// Returns true from the hand-over until the worker has finished.
     bool isRunning() const { return state_ == State::running; }
     bool isDone() const { return state_ == State::done; }
-    /// Valid while `isDone`.
+    /// Returns the result of the job; it is valid while `isDone`.
     long result() const { return result_; }
 
     /// Returns true while the worker still has to run code of this module.

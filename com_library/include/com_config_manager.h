@@ -3,11 +3,14 @@
 
 #include "com_types.h"
 
+/// What the block tells beside `StatusID`.
 struct VtComConfigManagerInfoType
 {
     VtComDiagType Diag;
 };
 
+/// Exports the configuration of a component into a file, or imports it.
+///
 /// A rising `Export` or `Import` starts the job, also when the input is TRUE before `Enable` is; `Export` goes first.
 /// After a restart of the modules the block is enabled anew, so a command that is still TRUE runs once more. An edge
 /// that comes while `CommandBusy` is TRUE, or in the call in which it falls, is lost. A job goes on when `Enable` falls.

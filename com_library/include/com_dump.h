@@ -3,7 +3,7 @@
 
 #include "com_types.h"
 
-/// A rising `Dump` starts it; the result stays until `Dump` falls. The library follows one dump at a time: when a
+/// Writes a dump at a rising `Dump`; the result stays until `Dump` falls. The library follows one dump at a time: when a
 /// second instance starts one meanwhile, both instances report how that one ends.
 struct VtComDump
 {
@@ -15,7 +15,7 @@ struct VtComDump
     uint8_t DumpLatch;   ///< internal
     uint8_t Enable;      ///< in
     uint8_t Dump;        ///< in
-    uint8_t Active;      ///< out, enabled, or a dump is still being written
+    uint8_t Active;      ///< out, the block is enabled, or a dump is still being written
     uint8_t Error;       ///< out
     uint8_t CommandBusy; ///< out
     uint8_t CommandDone; ///< out, never together with `Error`

@@ -11,8 +11,10 @@
 
 #include "com_types.h"
 
+/// The list has so many rows at most.
 inline constexpr uint16_t com_logger_rows = 20;
 
+/// What the log viewer is doing, for the HMI.
 enum VtComLoggerUIStatusEnum : int32_t
 {
     vtCOM_LOGGERUI_IDLE = 0,
@@ -20,13 +22,14 @@ enum VtComLoggerUIStatusEnum : int32_t
     vtCOM_LOGGERUI_ERROR = 2,   ///< the search text was rejected
 };
 
+/// The moment at which an event was logged.
 struct VtComLoggerUIDateTimeType
 {
     uint32_t DateTime; ///< seconds since 1970
     uint32_t Microseconds;
 };
 
-/// Row 0 is the newest entry that is shown.
+/// The rows that the HMI shows, column by column, and its buttons. Row 0 is the newest entry that is shown.
 struct VtComLoggerUILoggerListType
 {
     char Message[com_logger_rows][256];
@@ -55,6 +58,7 @@ struct VtComLoggerUIConnectType
     char SearchFilter[256]; ///< which entries of the buffer become rows
 };
 
+/// How large the list is, and how it is paged.
 struct VtComLoggerUISetupType
 {
     /// The number of rows, at most `com_logger_rows`. A record that is filled with zeros shows none.
@@ -63,6 +67,7 @@ struct VtComLoggerUISetupType
     uint8_t LoggerScrollWindow = 0;
 };
 
+/// What the block tells beside `StatusID`.
 struct VtComLoggerUIInfoType
 {
     uint16_t CurrentBufferEntries;

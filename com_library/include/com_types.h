@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+/// These declare an exported function, and the function of the block whose record is `struct name`.
 #define COM_FUNCTION extern "C" __attribute__((visibility("default")))
 #define COM_BLOCK(name) COM_FUNCTION void name(struct name* block)
 
@@ -29,7 +30,7 @@ enum VtComErrorEnum : int32_t
     vtCOM_ERR_COMPONENT_NOT_FOUND = int32_t(0xC0910108), ///< no component has that name
 };
 
-/// Bits 31 and 30 of a status word.
+/// Bits 31 and 30 of a status word tell how grave it is.
 enum VtComSeveritiesEnum : int32_t
 {
     vtCOM_SEV_SUCCESS = 0,
@@ -38,7 +39,7 @@ enum VtComSeveritiesEnum : int32_t
     vtCOM_SEV_ERROR = 3,
 };
 
-/// Bits 27 to 16 of a status word: who has made it.
+/// Bits 27 to 16 of a status word tell who has made it.
 enum VtComFacilitiesEnum : int32_t
 {
     vtCOM_FAC_UNDEFINED = -1,
@@ -58,6 +59,7 @@ enum VtComFacilitiesEnum : int32_t
     vtCOM_FAC_VORTA_INDUSTRY = 148,
 };
 
+/// The values of a `Scope` input: which components a block works on.
 enum VtComConfigScopeEnum : int32_t
 {
     vtCOM_CONFIG_SCOPE_COMPONENT = 0, ///< the linked component alone
@@ -73,6 +75,7 @@ struct VtComStatusIDType
     uint16_t Code; ///< the low 16 bits
 };
 
+/// The diagnosis in the `Info` output of a block.
 struct VtComDiagType
 {
     VtComStatusIDType StatusID;

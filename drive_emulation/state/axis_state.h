@@ -6,7 +6,7 @@
 // function gets the axis it works on. In each cycle an axis runs the steps of binding/cycle_schedule.
 //
 // Parameters: a folder lists its variables and write functions in a table of parameter_binding
-// (parameters/parameter_table.h). Work that is needed only now and then: a node of the cyclic function list
+// (parameters/parameter_table.h). Work that is needed only now and then is a node of the cyclic function list
 // (parameters/cyclic_function_list.h).
 
 #include <cstddef>
@@ -40,6 +40,7 @@
 namespace drive_emulation
 {
 
+/// One emulated drive, with its axis and its virtual axis.
 struct pxc_axis
 {
     pxc_group* group;

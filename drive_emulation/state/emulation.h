@@ -19,6 +19,7 @@ struct pxc_group
     uint8_t node_map[256]; ///< node number to 1-based axis index, 0 = no axis
 };
 
+/// The state of the emulation as a whole. A number in a comment is that of the parameter which shows the field.
 struct emulation
 {
     PXC_NcCfg* configuration; ///< null before the start and after the exit
@@ -33,7 +34,7 @@ struct emulation
     float inv_tc_cycle_time;
 
     uint32_t sys_time;               ///< us, at the start of the cycle
-    uint32_t pctrl_sys_time;         ///< the same, time base of the position controller (757)
+    uint32_t pctrl_sys_time;         ///< `sys_time` once more, as time base of the position controller (757)
     uint32_t sync0_time_us;          ///< grows by the cycle time, wraps
     int32_t low_prior_sw0_cycle;     ///< us, run time of the last cycle (138)
     int32_t low_prior_sw0_max_cycle; ///< peak (139)
@@ -48,13 +49,14 @@ extern emulation pxc;
 /// Returns the cycle time in s, for what is computed in double precision.
 inline double exact_cycle_time() { return pxc.tc_cycle_time_us / 1e6; }
 
+/// The values of `emulation::boot_state`.
 namespace boot_state
 {
 inline constexpr uint32_t boot_loader = 16;
 inline constexpr uint32_t operating_system = 32;
 } // namespace boot_state
 
-/// Writes to the logbook with number 0; severity 1 = error, 2 = warning.
+/// These write an error or a warning into the controller's logbook.
 void log_error(uint32_t info, const char* text);
 void log_warning(uint32_t info, const char* text);
 /// Writes which axis the errors that follow are about.

@@ -45,7 +45,7 @@ uint32_t* init_segment()
     return first;
 }
 
-/// The block behind a terminal header: the first one of the next segment, which is made when there is none.
+/// Returns the block behind a terminal header: the first one of the next segment, which is made when there is none.
 uint32_t* next_segment(uint32_t* terminal)
 {
     uint32_t*& next = reinterpret_cast<segment_end*>(terminal)->next;

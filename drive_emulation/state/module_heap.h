@@ -7,11 +7,13 @@
 namespace drive_emulation
 {
 
-/// Returns true when the first segment could not be allocated.
+/// Takes the first segment, of `size` bytes. Returns true when that has failed.
 bool init_drx_malloc(uint32_t size);
+/// Returns a block of `size` bytes, or null when there is no memory or the block is larger than a segment.
 void* drx_malloc(uint32_t size);
+/// Gives a block back; null is allowed.
 void drx_free(void* block);
-/// Zeroed; size in bytes.
+/// Returns a zeroed block for `count` elements of `size` bytes, or null.
 void* safe_calloc(uint32_t count, uint32_t size);
 
 } // namespace drive_emulation

@@ -23,7 +23,7 @@ struct axis_position
 };
 static_assert(sizeof(axis_position) == 8);
 
-/// Toward zero; out of range gives the nearest limit and NaN gives 0, alike on every target.
+/// Returns the value cut off toward zero. Out of range it returns the nearest limit, and 0 for NaN, alike on every target.
 inline int32_t truncate(float value)
 {
     const uint32_t magnitude = std::bit_cast<uint32_t>(value) & 0x7FFFFFFFU;
@@ -43,6 +43,7 @@ inline int32_t truncate(double value)
     return value == value ? static_cast<int32_t>(value) : 0;
 }
 
+/// Moves a position on by a distance, and carries whole units out of its fraction.
 inline void advance(axis_position& position, float distance)
 {
     const float fraction = position.fraction + distance;
@@ -86,7 +87,7 @@ inline axis_position operator-(const axis_position& a, const axis_position& b)
     return {a.units - b.units, a.fraction - b.fraction};
 }
 
-/// Returns a difference within a cycle: whole units are compared modulo 2^32.
+/// Returns the way from one position to another that is near it: whole units are compared modulo 2^32.
 inline float distance(const axis_position& from, const axis_position& to)
 {
     return static_cast<float>(to.units - from.units) + (to.fraction - from.fraction);

@@ -26,29 +26,30 @@ using CRealtime = CalendarTime;
 
 extern "C" {
 
-/// Microseconds; wraps, so waits are unsigned differences.
+/// Returns a counter of microseconds. It wraps, so waits are unsigned differences.
 uint32_t RtkReadUsecCounter(void);
 Status RtkGetRealTimeClock(CalendarTime* now);
 uint32_t clock_ms(void);
-/// Local time minus UTC, in minutes.
+/// Returns local time minus UTC, in minutes.
 int16_t GetTimeOffset(void);
 
 // Clocks of the I/O system, found by name.
 uint32_t siosGetTimeStamp(void);
 uint32_t siosGetTimeUsec(void);
-/// Length of one system tick in microseconds, never 0.
+/// Returns the length of one system tick in microseconds, never 0.
 uint32_t siosGetTickUsec(void);
-/// Seconds since 1970 and nanoseconds.
+/// Writes the seconds since 1970 and the nanoseconds.
 Status siosClockGetTime(uint32_t secondsAndNanoseconds[2]);
 
+/// These convert seconds since 1970 into a moment of the calendar, and back.
 Status DT_TO_DTStructure(uint32_t seconds, CalendarTime* time);
 uint32_t DTStructure_TO_DT(const CalendarTime* time);
 
-/// Packs a module name of up to ten characters into eight bytes, and back.
+/// These pack a module name of up to ten characters into eight bytes, and unpack it.
 Status conv_asc2kqstr(const char* name, uint8_t packed[8]);
 Status conv_kqstr2asc(const uint8_t packed[8], char name[12]);
 
-/// A value of the system configuration; -1 = unknown path.
+/// Returns a value of the system configuration, or -1 for an unknown path.
 long HXRegDirectGetLong(const char* path);
 
 } // extern "C"

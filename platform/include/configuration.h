@@ -20,7 +20,7 @@ public:
     virtual void reserved7() {}
     virtual void reserved8() {}
     virtual void reserved9() {}
-    virtual long beginGroup(const char* name) = 0; ///< opens or creates it
+    virtual long beginGroup(const char* name) = 0; ///< opens the group, or creates it
     virtual void reserved11() {}
     virtual long setBool(const char* name, unsigned long one, bool value) = 0;
     virtual long setInt(const char* name, unsigned long type, long value) = 0;
@@ -32,6 +32,7 @@ protected:
     ~IConfigAccessor() = default;
 };
 
+/// The service that holds the configuration of all components.
 class IConfigService : public IService
 {
 public:

@@ -7,6 +7,7 @@
 namespace vorta
 {
 
+/// The value of an attribute, as a visitor is shown it.
 class IDataValue
 {
 public:
@@ -16,6 +17,7 @@ protected:
     ~IDataValue() = default;
 };
 
+/// Is shown the nodes and attributes of a document in their order.
 class IDataVisitor
 {
 public:
@@ -25,6 +27,7 @@ public:
     virtual bool value(const char* name, IDataValue& value) = 0;
 };
 
+/// The cursor in a document. It stands on one node at a time.
 class IDataNode
 {
 public:
@@ -59,6 +62,7 @@ protected:
     ~IDataNode() = default;
 };
 
+/// A whole document, which is loaded from a file or saved to one.
 class IDataDocument
 {
 public:
@@ -79,6 +83,7 @@ protected:
     ~IDataDocument() = default;
 };
 
+/// The service that makes documents.
 class IDataService : public IService
 {
 public:

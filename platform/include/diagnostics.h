@@ -14,6 +14,7 @@ struct BaseNode
     BaseNode* next = nullptr;
 };
 
+/// What every event has: its time, its origin, and its place in a queue.
 class EventHead
 {
 public:
@@ -34,6 +35,7 @@ public:
     virtual bool finish() { return true; }
 };
 
+/// The service that makes log events and writes them to the log.
 class IDiagnosticService : public IService
 {
 public:
@@ -51,20 +53,21 @@ public:
         virtual void linkParent(XpIfl::Pointer<LogEvent>& parent) = 0; ///< the event that caused this one
         virtual long eventId() = 0;
         virtual const char* enteredBy() = 0; ///< never NULL
-        /// Returns the characters without the NUL, which is always written; negative = there is no text.
+        /// Writes the text and returns its length without the NUL, which is always written; negative = there is no text.
         virtual long getText(char* buffer, unsigned long size, const char* language) = 0;
-        virtual unsigned long recordId() = 0; ///< in the log, 0 = not written yet
+        virtual unsigned long recordId() = 0; ///< its id in the log, 0 = not written yet
         virtual XpIfl::Pointer<LogEvent> parent() = 0;
         virtual long acquire() = 0;
         virtual long release() = 0;
     };
 
-    /// The new event is the caller's, who attaches values before sending it.
+    /// Returns a new event. The caller attaches its values, and then sends it.
     virtual XpIfl::Pointer<LogEvent> createEvent(long event_id, XpIfl::Pointer<IRegistry> origin,
                                                  const char* source) = 0;
     virtual void sendEvent(XpIfl::Pointer<LogEvent> event) = 0;
 };
 
+/// Is told of every event while it is subscribed.
 class IEventSubscriber
 {
 public:

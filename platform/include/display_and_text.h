@@ -31,6 +31,7 @@ static_assert(sizeof(DisplayRecord) == 60 && offsetof(DisplayRecord, unit_presen
               offsetof(DisplayRecord, unit_text) == 28 && offsetof(DisplayRecord, maximum) == 36 &&
               offsetof(DisplayRecord, minimum) == 48 && offsetof(DisplayRecord, decimal_places) == 56);
 
+/// The systems of units in which a client can have values shown.
 namespace unit_system
 {
 inline constexpr unsigned long metric = 0;
@@ -38,6 +39,7 @@ inline constexpr unsigned long imperial = 1;
 inline constexpr unsigned long imperial_us = 2;
 } // namespace unit_system
 
+/// The service that converts values between their base unit and the unit that is shown.
 class IDisplayService : public IService
 {
 public:
@@ -47,11 +49,12 @@ public:
     virtual long formatDatapoint(double value, llvm::StringRef unit_id, unsigned long units,
                                  unsigned long one, DisplayRecord* record) = 0;
     virtual void reserved12() {}
-    /// The way back: from a shown unit, named by its code and text, to the base unit.
+    /// Converts a value from a shown unit, named by its code and text, to the base unit.
     virtual long convertDatapoint(double value, llvm::StringRef unit_id, const char* unit_code,
                                   const char* unit_text, unsigned long one, double* out) = 0;
 };
 
+/// Takes the text that the text service has found.
 class ITextObserver
 {
 public:
@@ -62,7 +65,8 @@ public:
 /// Gives the values for the places in a text; only passed on here.
 class ITextArgumentProvider;
 
-/// Each call returns 0 after it has called the observer, else there is no text.
+/// The service that looks texts up and formats them. Each call returns 0 after it has called the observer; else there
+/// is no text.
 class ITextService : public IService
 {
 public:

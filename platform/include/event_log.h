@@ -20,6 +20,7 @@ inline constexpr uint32_t text = 1;
 inline constexpr uint32_t blob = 2;
 } // namespace platform::event_data
 
+/// The head of a record, as `eventLogRead` gives it.
 struct EventLogRecord
 {
     int32_t id;
@@ -50,15 +51,15 @@ uint32_t evblobGetSize(uint32_t blob);
 
 void* evdescInitializeProvider(uint32_t zero);
 void evdescDeInitializeProvider(void* provider);
-/// Text of an event with its attached values: characters without the NUL, negative = no room.
+/// Writes the text of an event with its attached values. Returns its length without the NUL; negative = no room.
 int32_t evdescGetFromEventId(void* provider, char* buffer, uint32_t size, int32_t id, const char* language,
                              const void* data, uint32_t length, uint32_t two);
 
-/// Reading. The first record of a log has the id 1; -1 = the log is empty.
+/// These read a log. The first record of a log has the id 1; -1 = the log is empty.
 Status eventLogCurrentRecordIdGet(uint32_t log, int32_t* id);
 Status eventLogNextRecordIdGet(uint32_t log, int32_t id, int32_t* next);
 Status eventLogRead(uint32_t log, int32_t id, EventLogRecord* record);
-/// The entry's text with its NUL, then the attached data.
+/// Reads the entry's text with its NUL, and behind it the attached data.
 Status eventLogBinaryDataRead(uint32_t log, int32_t id, void* buffer, uint32_t size);
 
 } // extern "C"

@@ -1,5 +1,6 @@
 /// Files of the controller: a device name stands for a folder, file names may hold sub-folders.
-/// The File... calls work in steps: the caller zeroes the record, sets `enable` and repeats while `status` is `platform::status::file_call_busy`.
+/// The File... calls work in steps: the caller zeroes the record, sets `enable` and repeats while `status` is
+/// `platform::status::file_call_busy`.
 #pragma once
 
 #include "status_numbers.h"
@@ -26,7 +27,7 @@ struct FileOpenCall
     uint8_t enable;
 };
 
-/// FileRead and FileWrite.
+/// The record of both FileRead and FileWrite.
 struct FileDataCall
 {
     uint32_t ident;
@@ -74,11 +75,11 @@ void FileCopy(FileCopyCall*);
 void FileDelete(FileDeleteCall*);
 
 Status DirOpen(const char* device, const char* path, uint32_t* id);
-/// The entry begins with the name; 20702 = no further entry.
+/// Reads the next entry of a directory, which begins with the name. Returns `end_of_directory` when there is none.
 Status DirReadEx(uint32_t id, void* entry, uint32_t size272);
 Status DirClose(uint32_t id);
 
-/// Found as "_fopen"; "C:\name" is the file `name` of the device "C:".
+/// Opens a file; modules find the function as "_fopen". "C:\name" is the file `name` of the device "C:".
 void* platform_fopen(const char* name, const char* mode);
 /// Writes the hardware tree as text into a file of platform_fopen and closes it.
 void hwtreeShowEx(void* file, uint32_t seven, uint32_t zero, uint32_t one);

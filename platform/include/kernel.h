@@ -11,7 +11,7 @@ extern "C" {
 /// Creates a task; `mode` 0 = ready, 1 = suspended. The id is stored before the task can run.
 Status RtkCreateTask(const char* name, uint32_t priority, uint32_t size1, uint32_t size2, uint32_t mode,
                      void (*body)(void*), void* argument, uint32_t* id);
-/// Id 0 ends the calling task and does not return.
+/// Ends a task. With id 0 it ends the calling task and does not return.
 Status RtkDeleteTask(uint32_t id);
 Status RtkSuspendTask(uint32_t id);
 Status RtkResumeTask(uint32_t id);
@@ -23,7 +23,7 @@ Status RtkGetIdent(const char* name, uint32_t* id);
 /// Waits until one of the events in `mask` is set for the calling task, whose own id is the first argument.
 Status RtkReceiveTaskEvent(uint32_t task, uint32_t mask, uint32_t zero, int32_t timeout, uint32_t* got);
 
-/// A sleep of 0 lets every other ready task run once, whatever its priority.
+/// Lets the calling task sleep. A sleep of 0 lets every other ready task run once, whatever its priority.
 Status RtkSleepTaskUsec(uint32_t usec);
 
 Status RtkCreateFifo(const char* name, uint32_t bytes, uint32_t zero, uint32_t* id);
@@ -32,13 +32,13 @@ Status RtkDeleteFifo(uint32_t id);
 Status RtkWriteFifo(uint32_t id, const void* message, uint32_t size, uint32_t zero);
 Status RtkReadFifo(uint32_t id, void* message, uint32_t size, int32_t timeout);
 
-/// Sections are re-entrant for the task that owns them.
+/// Creates a critical section. Sections are re-entrant for the task that owns them.
 Status RtkCreateCriticalSection(const char* name, uint32_t* id);
 Status RtkEnterCriticalSection(uint32_t id);
 Status RtkLeaveCriticalSection(uint32_t id);
 Status RtkDeleteCriticalSection(uint32_t id);
 
-/// `count` 0 = taken from the start.
+/// Creates a semaphore. With `count` 0 it is taken from the start.
 Status RtkCreateSemaphoreEx(const char* name, uint32_t count, uint32_t maximum, uint32_t zero, uint32_t* id);
 Status RtkAcquireSemaphore(uint32_t id, int32_t timeout);
 Status RtkReleaseSemaphore(uint32_t id);

@@ -8,21 +8,22 @@
 
 namespace platform
 {
+/// With this flag `RtkAllocateMemory` fills the block with zeros.
 inline constexpr uint32_t memory_zeroed =
-    0x8000; ///< flag of RtkAllocateMemory: the block is filled with zeros
+    0x8000;
 }
 
 extern "C" {
 
-/// Returns 0 or 7005. Flags other than `platform::memory_zeroed` are ignored.
+/// Allocates kernel memory, and returns 0 or `out_of_memory`. Flags other than `platform::memory_zeroed` are ignored.
 Status RtkAllocateMemory(uint32_t size, uint32_t flags, void** out);
-/// `size` 0 = the caller doesn't know it any more, no comparison.
+/// Frees kernel memory. A `size` other than 0 is compared with that of the block.
 Status RtkFreeMemory(void* address, uint32_t size);
 
 Status TMP_alloc(uint32_t size, void** out);
 Status TMP_free(uint32_t size, void* address);
 
-/// The word before a block is its size, rounded up to 4. Size 0 gives a block too.
+/// These are the heap behind `malloc`. The word before a block is its size, rounded up to 4. Size 0 gives a block too.
 void* tlsf_malloc(uint32_t size);
 void* tlsf_calloc(uint32_t count, uint32_t size);
 void* tlsf_realloc(void* address, uint32_t size);

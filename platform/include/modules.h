@@ -8,11 +8,11 @@
 
 extern "C" {
 
-/// Walk the table in the order of installation; 0 = end.
+/// These walk the table in the order of installation, and return 0 at its end.
 uint32_t moGetFirst(void);
 uint32_t moGetNext(uint32_t handle);
 
-/// Returns 0 also when there is no such module: `*handle` is 0 then.
+/// Finds a module by its name. Returns 0 also when there is no such module: `*handle` is 0 then.
 Status moFindByName(const char* name, uint32_t one, uint32_t zero, uint32_t* handle);
 
 /// A module in use is attached; each attach needs its detach.
@@ -25,9 +25,9 @@ void* moGetModulePtr(uint32_t handle);
 const char* moGetNameRef(uint32_t handle);
 uint8_t moGetType(uint32_t handle);    ///< 'F' = data module, 'P' = program
 uint8_t moGetMemType(uint32_t handle); ///< 65 = user memory
-/// The ident under which the ncda_... calls know a data module.
+/// Returns the ident under which the ncda_... calls know a data module.
 uint32_t moHandleToDataObjId(uint32_t handle);
-/// Place of a byte of a section, counted from the start of the module.
+/// Returns the place of a byte of a section, counted from the start of the module.
 uint32_t moOffset(uint32_t handle, uint32_t section, uint32_t offset, uint32_t zero);
 /// Copies bytes from the module's start on. Returns the number copied, fewer at the end; -1 = error.
 int32_t moReadS(uint32_t handle, void* to, uint32_t offset, uint32_t count);
@@ -37,7 +37,7 @@ Status MO_read(const void* module, uint32_t section, uint32_t offset, void** out
 Status MO_section_lng(const void* module, uint32_t section, uint32_t* length);
 Status MO_chk_checksum(void* module, uint32_t one, uint32_t* result);
 
-/// Memory for an image that is built and then installed.
+/// These allocate, free and flush the memory of an image that is built and then installed.
 Status KqmAllocModuleMemory(uint32_t size, uint8_t type, void** out);
 Status KqmFreeModuleMemory(void* image);
 Status KqmFlushModuleMemory(void* image);

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-/// Codes of plAction.
+/// The codes of `plAction`: what it is asked.
 namespace platform::pl_action
 {
 inline constexpr uint32_t get_ident = 2;
@@ -26,13 +26,14 @@ inline constexpr uint32_t get_task_class_information = 26;
 
 /// Records with which `plAction` is asked; the driver fills in the answers.
 
-/// Name to number: ident of an interface ("PL1") or node ("PL1/3"), bus number of an interface.
+/// Asks for the number behind a name: the ident of an interface ("PL1") or a node ("PL1/3"), or an interface's bus number.
 struct NameQuestion
 {
     const char* name;
     uint32_t answer;
 };
 
+/// The timing of an interface, as `pl_action::get_interface_parameters` fills it in.
 struct InterfaceParameters
 {
     uint32_t reserved_0;
@@ -44,7 +45,7 @@ struct InterfaceParameters
 };
 static_assert(sizeof(InterfaceParameters) == 24);
 
-/// `ChannelQuestion::direction`
+/// The values of `ChannelQuestion::direction`.
 namespace frame_direction
 {
 inline constexpr uint8_t input = 1;
@@ -52,7 +53,7 @@ inline constexpr uint8_t output = 2;
 inline constexpr uint8_t output_read_back = 3;
 } // namespace frame_direction
 
-/// A named part of a device's frames.
+/// Asks where a named part of a device's frames lies.
 struct ChannelQuestion
 {
     const char* device;
@@ -64,8 +65,9 @@ struct ChannelQuestion
     uint8_t reserved_14[2];
     uint16_t bit_length;
     uint8_t reserved_18[2];
+    /// 1 is a BOOL, 2 to 4 are signed and 5 to 7 unsigned numbers of 1, 2 and 4 bytes, 8 is a REAL; others lie above 9.
     uint16_t
-        data_type; ///< 1 BOOL, 2 to 4 signed and 5 to 7 unsigned of 1, 2 and 4 bytes, 8 REAL; others above 9
+        data_type;
     uint8_t reserved_22[2];
     uint8_t direction;
     uint8_t frame_node;
@@ -73,7 +75,7 @@ struct ChannelQuestion
 };
 static_assert(sizeof(ChannelQuestion) == 36);
 
-/// An object that a node has mapped into its frames.
+/// Asks where a node has mapped an object into its frames.
 struct MappingQuestion
 {
     const char* node;
@@ -105,7 +107,7 @@ struct TaskClassTiming
 };
 static_assert(sizeof(TaskClassTiming) == 40);
 
-/// What a station enters into the hardware tree with `pl_action::node_plugged`: itself, or a component in it.
+/// One attribute of a `PluggedComponent`: a text or a number.
 struct PluggedAttribute
 {
     const char* name;
@@ -113,6 +115,7 @@ struct PluggedAttribute
     uint32_t number;
 };
 
+/// What a station enters into the hardware tree with `pl_action::node_plugged`: itself, or a component in it.
 struct PluggedComponent
 {
     const char* type_name; ///< NULL = as the network's configuration says
@@ -124,10 +127,12 @@ struct PluggedComponent
 
 extern "C" {
 
+/// Asks the driver what `code` names; `buffer` holds the question and takes the answer.
 Status plAction(uint32_t handle, uint32_t code, void* buffer, uint32_t size);
+/// Returns the state of an interface or a node.
 uint32_t plState(uint32_t ident);
 
-/// A cyclic data point: the driver copies between `memory` and the frame at the task class's cycle.
+/// Creates a cyclic data point: the driver copies between `memory` and the frame at the task class's cycle.
 Status plCECreate(const char* name, void* memory, uint32_t task_class, uint32_t* handle);
 Status plCEDelete(uint32_t handle);
 
@@ -137,7 +142,7 @@ Status plAcycWrite(uint32_t handle, const void* frame, uint32_t length, uint32_t
 Status plAcycRead(uint32_t handle, void* buffer, uint32_t size, uint32_t* length);
 Status plAcycInvite(uint32_t handle);
 
-/// 40 bytes on a node.
+/// Writes 40 bytes about a node, among them where its frames lie.
 Status plGetNodeInfo(const char* node_name, void* buffer, uint32_t size);
 Status plConfig(void);
 

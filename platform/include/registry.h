@@ -16,6 +16,7 @@ namespace vorta
 
 class IComService;
 
+/// The registry in which services are entered and found, also before the communication service exists.
 class IServiceRegistry
 {
 public:
@@ -28,7 +29,7 @@ public:
     virtual void reserved6() {}
     virtual long registerService(XpIfl::Pointer<IService>& service, IService* parent) = 0;
     virtual long unregisterService(XpIfl::Pointer<IService>& service) = 0;
-    /// Empty when there is none of that name and classification.
+    /// Returns the service of that name and classification, or an empty pointer.
     virtual XpIfl::Pointer<KQ::IAbstractService> findService(const char* name,
                                                              unsigned long classification) = 0;
 
@@ -36,6 +37,7 @@ protected:
     ~IServiceRegistry() = default;
 };
 
+/// The communication service: it finds services, and runs work on its worker.
 class IComService : public IService
 {
 public:
@@ -51,14 +53,14 @@ public:
     virtual long unregisterService(XpIfl::Pointer<IService>& service) = 0;
     virtual XpIfl::Pointer<KQ::IAbstractService> getService(const char* name,
                                                             unsigned long classification) = 0;
-    /// Found: the reference holds the service when the call returns. Negative = there is none.
+    /// Makes the reference hold the service before the call returns. Returns a negative status when there is none.
     virtual long bindService(const char* name, unsigned long classification, IServiceRef& reference) = 0;
     virtual void slot18(unsigned long) = 0;
     virtual void addServiceRef(IServiceRef& reference) = 0;
     /// Removes a reference, also one that was never added.
     virtual void removeServiceRef(IServiceRef& reference) = 0;
     virtual void reserved21() {}
-    /// Guards the links to components; one value for the whole run.
+    /// Returns the mask that guards the links to components. It is the same for the whole run.
     virtual unsigned long linkMask() = 0;
 };
 
@@ -80,6 +82,7 @@ public:
     virtual XpIfl::Pointer<IRegistry> findChild(const char* name) = 0;
 };
 
+/// The service that makes, finds and deletes components.
 class IRegistryFactory : public IService
 {
 public:
@@ -87,7 +90,7 @@ public:
 
     virtual XpIfl::Pointer<IRegistry> findRegistry(const char* name) = 0;
     virtual XpIfl::Pointer<IRegistry> createRegistry(const char* name, unsigned long one) = 0;
-    /// 0x9000FFFF = not yet, ask again.
+    /// Deletes a component. Returns 0x9000FFFF while that is still under way: the caller asks again.
     virtual long deleteRegistry(XpIfl::Pointer<IRegistry>& registry) = 0;
     /// Makes a component with a name of its own below `parent` and fills the link to it.
     virtual long createLinkedRegistry(VtComIdentType& link, const XpIfl::Pointer<IRegistry>& parent) = 0;
@@ -113,6 +116,6 @@ inline constexpr char packages[] = "vorta.TechnologyPackage";
 
 } // namespace vorta
 
-// Neither answers NULL.
+// Neither returns NULL.
 extern "C" vorta::IServiceRegistry* GetServiceRegistry();
 extern "C" vorta::IComService* VtComHandle();

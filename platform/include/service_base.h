@@ -69,11 +69,12 @@ struct IfIdentifierType
     friend constexpr bool operator==(const IfIdentifierType&, const IfIdentifierType&) = default;
 };
 
+/// What every object of the framework can do.
 class IAbstractService
 {
 public:
-    virtual long acquire() = 0; ///< answers the new count
-    virtual long release() = 0; ///< answers the new count
+    virtual long acquire() = 0; ///< returns the new count
+    virtual long release() = 0; ///< returns the new count
     virtual ~IAbstractService() = default;
     virtual unsigned long getClassification() = 0;
     virtual const char* getInstanceName() = 0;
@@ -93,12 +94,13 @@ inline constexpr unsigned long service = 0x00300001;
 inline constexpr unsigned long registry = 0x00300002;
 } // namespace classification
 
+/// An object that can be entered in the registry.
 class IService : public KQ::IAbstractService
 {
 public:
     static constexpr KQ::IfIdentifierType id_{classification::service, 0x3875EB8C};
 
-    virtual long remove() = 0; ///< deletes the object unless it is in use; answers its count
+    virtual long remove() = 0; ///< deletes the object unless it is in use; returns its count
     virtual void onRegistration(IRegistry* registry) = 0;
     virtual void onUnregistration(IRegistry* registry) = 0;
 };
@@ -113,6 +115,7 @@ public:
     virtual bool reinitialize() = 0;
 };
 
+/// Is called for each service that a search finds.
 class IServiceCallback
 {
 public:

@@ -7,6 +7,7 @@
 namespace vorta
 {
 
+/// The service at which packages and their libraries register with their versions.
 class ITechnologyPackageService : public IService
 {
 public:
@@ -21,21 +22,24 @@ public:
     virtual long unregisterLibrary(const char* library) = 0;
 };
 
+/// The service that knows the names of process variables.
 class IPVNameService : public IService
 {
 public:
     static constexpr KQ::IfIdentifierType id_{classification::service, 0x0A848BAC};
     static constexpr KQ::IfIdentifierType earlier_id_{classification::service, 0x1A527475};
 
-    /// Name of the variable at an address; negative = there is none.
+    /// Writes the name of the variable at an address. Returns a negative status when there is none.
     virtual long getPVName(char* buffer, unsigned long size, unsigned long address, unsigned long,
                            unsigned long) = 0;
 };
 
-/// Called with a reader that is not used, the reply, the request and the context given with the connection.
+/// A faceplate's function is called with a reader that is not used, the reply, the request and the context given with
+/// the connection.
 using FaceplateCallback = void (*)(IDataReader* unused, IDataWriter* reply, IDataReader* request,
                                    unsigned long context);
 
+/// The service that shows the pages of components in a browser.
 class IFaceplateService : public IService
 {
 public:

@@ -9,7 +9,7 @@ inline constexpr int socket_level = 0xFFFF; ///< level of hxsetsockopt
 inline constexpr int reuse_address = 4;     ///< option of hxsetsockopt
 } // namespace platform::socket_option
 
-/// What `hxerrnoGet` answers after a call that has failed.
+/// What `hxerrnoGet` returns after a call that has failed.
 namespace platform::socket_error
 {
 inline constexpr int address_in_use = 48;
@@ -22,23 +22,23 @@ inline constexpr int would_block = 70;
 
 extern "C" {
 
-// -1 = failed.
+// All of these return -1 when they fail.
 int hxsocket(int family, int type, int protocol);
 int hxioctl(int fd, int request, int* value);
 int hxsetsockopt(int fd, int level, int option, const void* value, int size);
 int hxbind(int fd, const void* address, int size);
 int hxconnect(int fd, const void* address, int size);
 int hxlisten(int fd, int backlog);
-/// The new socket does not wait either.
+/// Returns the socket of a new connection, which does not wait either.
 int hxaccept(int fd, void* address, int* size);
-/// Bytes; 0 = the peer has closed the connection.
+/// Returns the number of bytes received, or 0 when the peer has closed the connection.
 int hxrecv(int fd, void* buffer, int size, int flags);
 int hxsend(int fd, const void* data, int size, int flags);
 int hxclose(int fd);
 /// Returns the number of the calling task's last failure.
 int hxerrnoGet(void);
 
-/// The IP address of a network interface ("IF3") as text; 0 = found.
+/// Writes the IP address of a network interface ("IF3") as text. Returns 0 when there is one.
 int EthIpAddressGet(const char* interface_name, char* text, int size);
 
 } // extern "C"

@@ -1,5 +1,5 @@
-/// Status numbers that the controller's runtime answers. 0 is success and every failure fits into 16 bits,
-/// because callers show the low half as additional information of their own errors.
+/// The status numbers that the functions of the controller's runtime return. 0 is success and every failure fits into
+/// 16 bits, because callers show the low half as additional information of their own errors.
 #pragma once
 
 #include <cstdint>

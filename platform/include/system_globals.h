@@ -26,7 +26,7 @@ static_assert(offsetof(SystemGlobals, serviceMode) == 21 && sizeof(SystemGlobals
 
 extern "C" {
 
-/// Address of the word that holds the record's address.
+/// Returns the address of the word that holds the record's address.
 uint32_t* GetRpsAnchorAddress(uint32_t zero);
 
 } // extern "C"

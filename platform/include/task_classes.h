@@ -7,7 +7,7 @@
 extern "C" {
 
 Status GetTaskclassCycleTime(uint32_t taskClass, uint32_t* usec);
-/// The time by which a cycle may overrun its cycle time; 0 by default.
+/// Gives the time by which a cycle may overrun its cycle time; 0 by default.
 Status GetTaskclassMaxCycleTime(uint32_t taskClass, uint32_t* usec);
 
 /// Sets the bits `mask` of the kernel task `task` in every cycle. `priority` receives the priority that lets the task
@@ -21,19 +21,19 @@ bool TcIsCyclicContext(uint32_t zero);
 
 // Found by name: "_TcGetCurrentProgramId" and so on.
 
-/// The cyclic program that calls; 0 outside cyclic programs, kernel tasks included.
+/// Returns the id of the cyclic program that calls; 0 outside cyclic programs, kernel tasks included.
 uint32_t TcGetCurrentProgramId(void);
-/// The task class of a program.
+/// Returns the task class of a program.
 uint32_t cypGetTcNo(uint32_t programId);
-/// Adds a program to each cycle of a class, before the user programs. Answers its handle, which is also its program id;
+/// Adds a program to each cycle of a class, before the user programs. Returns its handle, which is also its program id;
 /// 0 = failed.
 uint32_t cypCreateDynamicProg(void (*program)(void*), void* argument, uint32_t taskClass, uint32_t option);
 uint32_t cypCreateDynamicProgEx(void (*program)(void*), void* argument, uint32_t taskClass, uint32_t option,
                                 const char* name);
 Status cypDeleteDynamicProg(uint32_t handle);
-/// "Cyclic #1"; the buffer may be NULL; NULL = unknown class.
+/// Returns the name of a class, such as "Cyclic #1", or NULL for an unknown one. The buffer may be NULL.
 const char* TcNo2Name(uint32_t taskClass, char* buffer32);
-/// Handle of a class for the TcInfo functions; 0 = unknown name.
+/// Returns the handle of a class for the TcInfo functions, or 0 for an unknown name.
 uint32_t TcGetHandle(const char* name);
 uint32_t TcInfoGetCyclicPriority(uint32_t handle);
 int32_t TcInfoGetCycleOutputReleaseDisplacement(uint32_t handle);

@@ -1,4 +1,4 @@
-/// Whether a user of the controller has a role.
+/// Asks the controller whether one of its users has a role.
 #pragma once
 
 #include <cstddef>

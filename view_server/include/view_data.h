@@ -29,6 +29,7 @@ public:
         virtual void invalidText(long kind, llvm::StringRef text) = 0;
     };
 
+    /// In which zone a time is given, and in which it is shown.
     enum class DateTimeType : uint32_t
     {
         Unzoned,    ///< shown as given, without a zone
@@ -43,9 +44,9 @@ public:
     virtual IDataSet& endNode() = 0;
     virtual IDataSet& array() = 0;
     virtual IDataSet& endArray() = 0;
-    virtual IDataSet& key(llvm::StringRef name) = 0; ///< of the next value in an object
+    virtual IDataSet& key(llvm::StringRef name) = 0; ///< names the next value in an object
     virtual IDataSet& value(Value value) = 0;
-    /// A value in its base unit, which the client sees in the unit system of its choice.
+    /// Writes a value in its base unit, which the client sees in the unit system of its choice.
     virtual IDataSet& unitDatapoint(double value, llvm::StringRef unitId) = 0;
     // Texts in the client's language: looked up, looked up and formatted, or given and formatted.
     virtual IDataSet& text(llvm::StringRef nameSpace, llvm::StringRef id) = 0;
@@ -54,7 +55,7 @@ public:
     virtual IDataSet& formattedText(llvm::StringRef nameSpace, llvm::StringRef id,
                                     ITextArgumentProvider& arguments) = 0;
     virtual IDataSet& formatText(llvm::StringRef text, ITextArgumentProvider& arguments) = 0;
-    /// Seconds since 1970 in UTC, shown in the zone that is so many minutes ahead of it.
+    /// Writes seconds since 1970 in UTC. They are shown in the zone that is `offsetMinutes` ahead of it.
     virtual IDataSet& utcDateTime(unsigned long seconds, unsigned long nanoseconds, short offsetMinutes) = 0;
     virtual IDataSet& dateTime(unsigned long seconds, unsigned long nanoseconds, DateTimeType type) = 0;
 };
@@ -88,7 +89,8 @@ public:
     virtual const Value& value(void* node) = 0; ///< valid until the next call
     virtual unsigned long nrElements(void* node) = 0;
     virtual long type(void* node) = 0;
-    /// NULL = from the root. False = the visitor has ended the walk, or the value can't be shown to it.
+    /// Shows a node to the visitor; NULL stands for the root. Returns false when the visitor has ended the walk, or the
+    /// value can't be shown to it.
     virtual bool accept(IDataVisitor& visitor, void* node) = 0;
 };
 

@@ -48,6 +48,7 @@ public:
     virtual bool aborted() = 0;
 };
 
+/// A getter, which gives a client a value of its component.
 class IGetMethod
 {
 public:
@@ -64,6 +65,7 @@ public:
     virtual void call(Parameters parameters, ISession& session, IDataSet& out, IResult& result) = 0;
 };
 
+/// A setter, which takes a client's value from `in` and tells the outcome to `result`.
 class ISetMethod
 {
 public:
@@ -76,21 +78,24 @@ public:
 namespace vorta
 {
 
+/// The first version of the service, which has no getters that take their time.
 class IViewServiceV1 : public IService
 {
 public:
     static constexpr KQ::IfIdentifierType id_{classification::service, 0x472FA4C1};
 
-    /// An object begins with its first method. It is named like its component.
+    /// Adds a setter. An object begins with its first method, and is named like its component.
     virtual long addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                               View::ISetMethod& setter) = 0;
-    /// `autoPublish`: whoever subscribes to the object gets this value and its changes unasked. One for each object.
+    /// Adds a getter. With `autoPublish`, whoever subscribes to the object gets this value and its changes unasked; of
+    /// several such getters of an object, only one counts.
     virtual long addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                               View::IGetMethod& getter, bool autoPublish) = 0;
     /// Ends the object with all its methods; none of them is called after it has returned.
     virtual long removeComponent(XpIfl::Pointer<IRegistry>& component) = 0;
 };
 
+/// The present version of the service.
 class IViewService : public IViewServiceV1
 {
 public:

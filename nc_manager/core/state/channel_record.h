@@ -64,7 +64,7 @@ struct acyclic_request
     uint16_t response_par_id;
     uint16_t expected_length;
     uint32_t read_status;
-    uint16_t error_number; ///< of the answer, 0 = none
+    uint16_t error_number; ///< the error that was answered, 0 = none
     uint16_t max_retries_seen;
     uint32_t error_info;
     uint16_t resent;
@@ -88,6 +88,7 @@ struct channel_multi_request
     acyc_par_frame request;
 };
 
+/// The writes of all channels of a node that are under way together.
 struct multi_request
 {
     uint8_t outstanding;
@@ -109,7 +110,7 @@ struct node_reinit
 /// Cam profiles on their way to the drives, of one node or of all.
 struct cam_transfers
 {
-    uint16_t running;  ///< all of them; block transfers of the idle task wait for 0
+    uint16_t running;  ///< counts all transfers; block transfers of the idle task wait for 0
     uint16_t parallel; ///< those that run beside each other on the acyclic channel
     uint8_t active;    ///< 1 while `parallel` is not 0
 };
@@ -160,7 +161,7 @@ struct network_cycle
     uint8_t reserved;
     uint16_t countdown; ///< cycles to the next request
     nc_object* object;
-    const uint8_t* last_entry; ///< that streams; what starts a movement follows by itself
+    const uint8_t* last_entry; ///< the last entry that streams; what starts a movement follows by itself
 };
 
 /// Values for other drives that a task class other than the NC task class passes on, read by data points of their own.
@@ -168,10 +169,11 @@ struct forwarded_data
 {
     position_pair value[3];
     uint32_t handle[3];
-    uint32_t network_time; ///< of the frame that has brought the values
+    uint32_t network_time; ///< time of the frame that has brought the values
     uint32_t time_handle;
 };
 
+/// All that the manager keeps of one drive channel.
 struct channel_record
 {
     uint8_t exists; ///< the drive has this channel
@@ -181,8 +183,8 @@ struct channel_record
     uint8_t stepped; ///< a normal command has used the slot in this cycle
     command_queue normal;
     command_queue hprio;
-    nc_err_rec error;     ///< of the command under way; the parameter slot writes its answers here
-    nc_err_rec job_error; ///< of the job that the idle task does for the command under way
+    nc_err_rec error;     ///< error of the command under way; the parameter slot writes its answers here
+    nc_err_rec job_error; ///< error of the job that the idle task does for the command under way
 
     parameter_list list;
     user_list user;

@@ -8,13 +8,13 @@
 namespace nc_manager
 {
 
-/// Time of a cycle: the I/O system's µs clock, or the kernel's counter when there is none.
+/// Returns the time for a cycle: the I/O system's µs clock, or the kernel's counter when there is none.
 inline uint32_t cycleTime(const HxFunct& functions)
 {
     return functions.siosGetTimeUsec ? functions.siosGetTimeUsec() : RtkReadUsecCounter();
 }
 
-/// Time of an entry of the network trace: the I/O system's time stamp, or the kernel's counter.
+/// Returns the time for an entry of the network trace: the I/O system's time stamp, or the kernel's counter.
 inline uint32_t traceTime(const HxFunct& functions)
 {
     return functions.siosGetTimeStamp ? functions.siosGetTimeStamp() : RtkReadUsecCounter();

@@ -12,7 +12,7 @@
 struct nc_object;
 struct DRX40AXIS_typ;
 
-/// nc_depl_rec.simulation_source
+/// The values of nc_depl_rec.simulation_source: who has asked for the simulation.
 namespace simulation_source
 {
 inline constexpr uint8_t none = 0;
@@ -20,7 +20,7 @@ inline constexpr uint8_t attribute = 1;
 inline constexpr uint8_t target = 2; ///< the controller only simulates its hardware
 } // namespace simulation_source
 
-/// nc_depl_rec.simulation_mode
+/// The values of nc_depl_rec.simulation_mode.
 namespace simulation_mode
 {
 inline constexpr uint8_t off = 0;
@@ -51,8 +51,9 @@ struct nc_depl_rec
     nc_manager::nc_xml_txt drive_parameter_module;
     nc_manager::nc_xml_txt control_or_modulo; ///< `NcManCtrl` of the manager, `PLCopen_ModPos` of an axis
     nc_manager::nc_xml_txt network_init;
+    /// `PLCopen_Disabled` of an axis, or `NetBasisInitNr` of the manager.
     nc_manager::nc_xml_txt
-        disabled_or_group; ///< `PLCopen_Disabled` of an axis, `NetBasisInitNr` of the manager
+        disabled_or_group;
     nc_manager::nc_xml_txt hardware_variable; ///< `PXC_AX_HwPv`
     nc_manager::nc_xml_txt cyclic_data_task_class;
     nc_object* object;
@@ -73,7 +74,7 @@ struct cnc_axis_list
 /// The interfaces of the configuration module, as it lists them.
 struct interface_summary
 {
-    uint16_t count; ///< of all kinds
+    uint16_t count; ///< interfaces of all kinds
     uint8_t can_count;
     uint8_t powerlink_count;
     nc_cfg_can_if* can;
@@ -89,18 +90,18 @@ struct nc_cfg_info
 {
     uint16_t node_count;
     uint16_t object_count;     ///< 9 for each node + 1
-    uint16_t descriptor_count; ///< of the network trace
+    uint16_t descriptor_count; ///< descriptors of the network trace
     nc_cfg_header* header;     ///< the manager's own copy of the configuration
     uint32_t trace_entries;
     uint32_t trace_ring_header; ///< 16 or, above 65535 entries, 28 bytes
     uint32_t trace_size;        ///< bytes of the whole trace image
     interface_summary interfaces;
     const void* module;      ///< the configuration module itself
-    uint32_t section_length; ///< of its data
+    uint32_t section_length; ///< bytes of its data
     uint32_t deployment_count;
     nc_depl_rec* deployment;
     cnc_axis_list* cnc_axes; ///< room behind the deployment records
-    uint16_t bound_axes;     ///< whose structure is a variable of the user program
+    uint16_t bound_axes;     ///< axes whose structure is a variable of the user program
     uint16_t bound_virtual_axes;
     uint16_t idle_task_priority;
     uint8_t drive_parameters_disabled; ///< `DraxisPar_Drx40cfg_Disabled`
@@ -112,7 +113,7 @@ struct nc_cfg_info
     HxFunct functions;
 };
 
-/// The NC task class: 0 in the configuration stands for the first.
+/// Returns the number of the NC task class: 0 in the configuration stands for the first.
 inline uint8_t nc_task_class_of(const nc_cfg_header& header)
 {
     return header.nc_task_class != 0 ? header.nc_task_class : 1;

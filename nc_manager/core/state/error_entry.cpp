@@ -15,7 +15,7 @@ namespace nc_manager
 namespace
 {
 
-/// The counter of the class to which the error belongs.
+/// Returns the counter of the class to which the error belongs.
 uint8_t& counter_of(nc_err_summary& summary, uint16_t error_number)
 {
     if (is_block_error(error_number))
@@ -28,7 +28,7 @@ bool nothing_shown(const nc_err_summary& summary)
     return summary.errors == 0 && summary.warnings == 0 && summary.fb_errors == 0;
 }
 
-/// The library resumes a coupling when it sees that its sender was lost. The info comes from the drive.
+/// Tells the library which send channel was lost. Its number comes from the drive, so it is checked.
 void mark_lost_coupling(nc_object& object, const nc_err_rec& record)
 {
     const unsigned send_channel = record.info & 0xFF;

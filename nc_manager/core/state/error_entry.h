@@ -12,16 +12,16 @@ namespace nc_manager
 
 inline constexpr nc_err_rec no_error{};
 
-/// A warning is shown like an error, but what it concerns goes on.
+/// Returns whether the number is that of a warning. A warning is shown like an error, but what it concerns goes on.
 constexpr bool is_warning(uint16_t error_number) { return error_number >= 0x8000; }
 
-/// An error that a function block of the motion library has reported.
+/// Returns whether the number is that of an error which a function block of the motion library reports.
 constexpr bool is_block_error(uint16_t error_number)
 {
     return error_number >= 29200 && error_number <= 29699;
 }
 
-/// Fills the record of a function that then returns true for "failed".
+/// Fills an error record and returns true, for a function whose result true means "failed".
 inline bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
 {
     error = {.number = number, .info = info};

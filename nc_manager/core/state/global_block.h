@@ -29,7 +29,7 @@ struct nc_task
 {
     uint8_t task_class;
     uint32_t task;         ///< kernel task, 0 = none
-    uint32_t subscription; ///< of the class's event, or handle of the program
+    uint32_t subscription; ///< subscription of the class's event, or handle of the program
     char name[16];
     uint8_t is_program;
 };
@@ -50,7 +50,7 @@ struct nc_extra_pxc_task
     uint32_t time_stamp; ///< µs, of the task's cycle
     uint32_t cycle_us;
     uint32_t tolerance_us;
-    nc_err_rec error; ///< of its installation
+    nc_err_rec error; ///< error of its installation
     PXC_NcCfg* emulation;
     global_block* manager;
 };
@@ -70,6 +70,7 @@ struct mc_cyc_us_task
 namespace nc_manager
 {
 
+/// Where a section of a module lies.
 struct module_section
 {
     void* address;
@@ -121,7 +122,7 @@ struct network_trace_state
     uint8_t library_calls; ///< NC actions and function blocks of the library show in the trace
     uint8_t wrapped;
     uint8_t* image;
-    uint8_t* small_header; ///< of up to 65535 entries; else 0
+    uint8_t* small_header; ///< head of a ring of up to 65535 entries; else 0
     uint8_t* large_header;
     uint32_t image_size;
     uint32_t capacity;
@@ -165,7 +166,7 @@ struct network_cycle_state
     uint32_t release_semaphore;
     void* image_consumer;
     uint32_t cam_fifo;   ///< wakes the task that sends cam data
-    uint8_t cam_wake_up; ///< one is under way
+    uint8_t cam_wake_up; ///< a wake-up is under way
 };
 
 /// Web diagnostics: what has to be ended with the manager.
@@ -179,6 +180,7 @@ struct diagnostics_state
     web_state* web;          ///< 0 = there was no memory for them
 };
 
+/// How far the download of system modules to the drives has come.
 struct download_state
 {
     uint8_t pass; ///< some drive is in its boot loader
@@ -212,6 +214,7 @@ struct configuration_switches
     uint8_t cam_task_class; ///< 0 = the NC task class
 };
 
+/// The manager's own part of `global_block`.
 struct global_block_fields
 {
     // Clients: `info` is what the platform and test tools read.
@@ -229,7 +232,7 @@ struct global_block_fields
     uint8_t hook_running; ///< the library's begin hook is being called
     uint8_t library_present;
     uint8_t simulation_target; ///< the controller only simulates its hardware
-    nc_err_rec init_record;    ///< of interfaces and virtual drives, until it is handed to their nodes
+    nc_err_rec init_record;    ///< error of interfaces and virtual drives, until it is handed to their nodes
     network_settings settings;
     uint32_t manager_control; ///< `NcManCtrl`
     uint16_t idle_task_priority;
@@ -273,7 +276,7 @@ struct global_block_fields
     init_parameter_template axis_template;
     init_parameter_template virtual_axis_template;
     etx_ele* text_elements;              ///< first of the chain
-    const uint8_t* drive_parameters_end; ///< of the lists to which `drive_node::configured_parameters` points
+    const uint8_t* drive_parameters_end; ///< end of the lists that `drive_node::configured_parameters` names
 
     // Sections of the descriptor object.
     module_section parameter_descriptors;
@@ -322,6 +325,7 @@ struct global_block_fields
     uint8_t* parameter_length; ///< data length of the parameters 0 to 3071
 };
 
+/// The whole state: the head that the library knows, and behind it the manager's own part.
 struct global_block : MC_NC_LIST, global_block_fields
 {};
 
@@ -338,7 +342,7 @@ inline drive_node* first_node(const global_block& manager)
     return static_cast<drive_node*>(manager.first_module);
 }
 
-/// The library's cyclic-data hook and its argument, as one function. The library may bind later than this is linked.
+/// Returns the library's cyclic-data hook and its argument as one function. The library may bind later than this is linked.
 inline library_function* library_cyclic_data(global_block& manager)
 {
     return reinterpret_cast<library_function*>(&manager.cyclic_data_hook);
@@ -372,6 +376,7 @@ private:
 
 inline constexpr uint8_t channels_per_node = 3;
 
+/// These return the axis, the virtual axis and the module object of a channel.
 inline nc_object& axis_of(const drive_node& node, unsigned channel) { return node.first_object[channel]; }
 inline nc_object& virtual_axis_of(const drive_node& node, unsigned channel)
 {

@@ -59,7 +59,7 @@ struct nc_idle_msg
 };
 static_assert(sizeof(nc_idle_msg) == 16);
 
-/// Never waits. Returns the low 16 bits of the kernel's status: not 0 = the FIFO is full, try again later.
+/// Posts a job, and never waits. Returns the low 16 bits of the kernel's status: not 0 = the FIFO is full, try again later.
 uint16_t postIdleMessage(const global_block& manager, idle_job job, idle_argument a = {},
                          idle_argument b = {}, idle_argument c = {});
 

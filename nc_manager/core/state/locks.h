@@ -21,7 +21,7 @@ private:
     uint32_t section_;
 };
 
-/// Takes a one-byte lock: true = acquired. Whoever gets it frees it by storing 0.
+/// Takes a one-byte lock, and returns whether it was free. Whoever gets it frees it by storing 0.
 bool sem_alloc(uint8_t& lock, uint32_t section);
 
 } // namespace nc_manager

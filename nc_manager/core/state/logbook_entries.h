@@ -8,6 +8,7 @@
 namespace nc_manager
 {
 
+/// The numbers under which the manager's entries stand in the logbook.
 namespace log_number
 {
 inline constexpr uint16_t chain_invalid = 10501;

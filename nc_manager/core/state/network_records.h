@@ -21,10 +21,10 @@ struct nc_plk_if_info
     uint8_t interface_index;
     uint32_t cycle_us;
     uint32_t second_cycle_us;
-    uint32_t prescale; ///< of multiplexed stations
+    uint32_t prescale; ///< prescaler of multiplexed stations
     uint32_t protocol_version;
     uint8_t output_task_class; ///< 0 = none
-    uint32_t network_cycle_us; ///< of the task that streams parameters at the rate of the network
+    uint32_t network_cycle_us; ///< cycle of the task that streams parameters at the rate of the network
     drive_node* first_node;
     uint8_t broadcast_download;
     uint8_t broadcast_pacing;
@@ -100,7 +100,7 @@ struct nc_bcast_if
 };
 static_assert(sizeof(nc_bcast_if) == 244);
 
-/// Handed out as a whole to whoever couples networks.
+/// The broadcast channels of all interfaces. The record is handed out as a whole to whoever couples networks.
 struct network_coupling_block
 {
     // Bits of the copy modes.

@@ -65,7 +65,7 @@ void enter(global_block& manager, Header& header, const nc_net_trace_rec& record
     }
 }
 
-/// The ring begins with a header in one of two forms.
+/// Calls `action` with the header of the ring, which has one of two forms.
 template <typename Action>
 void with_ring_header(const network_trace_state& trace, Action action)
 {
@@ -75,7 +75,7 @@ void with_ring_header(const network_trace_state& trace, Action action)
         action(*reinterpret_cast<large_ring_header*>(trace.large_header));
 }
 
-/// Behind the two entries that note the keep index itself.
+/// Returns the index behind the two entries that will note the keep index itself.
 uint32_t next_keep_index(const network_trace_state& trace)
 {
     uint32_t next = 0;
@@ -115,7 +115,7 @@ entry_data error_data(const nc_err_rec& record)
     return {parid::drive_error_record, value, sizeof value};
 }
 
-/// Other stations that listen on the message channel learn of the error too.
+/// Tells the error to the other stations that listen on the message channel.
 void send_error_message(const drive_node& node, const nc_err_rec& record, uint8_t node_number,
                         uint8_t channel)
 {

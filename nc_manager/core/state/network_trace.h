@@ -22,7 +22,7 @@ enum class trace_scope : uint8_t
 namespace trace_info
 {
 inline constexpr uint16_t date_time = 65398;
-inline constexpr uint16_t trace_started = 65429; ///< a read without entry sets its value to 1
+inline constexpr uint16_t trace_started = 65429; ///< its value becomes 1 at the first untraced read
 inline constexpr uint16_t broadcast_download = 65444;
 inline constexpr uint16_t output_displacement = 65445;
 inline constexpr uint16_t output_synchronous = 65446;
@@ -37,8 +37,8 @@ inline constexpr uint16_t reinit_step = 65463;
 inline constexpr uint16_t plk_state = 65465;
 inline constexpr uint16_t multiplexed_station = 65466;
 inline constexpr uint16_t multiplex_prescale = 65467;
-inline constexpr uint16_t module_hw_revision = 65472; ///< of a drive's boot loader or operating system
-inline constexpr uint16_t module_drive_type = 65473;  ///< likewise
+inline constexpr uint16_t module_hw_revision = 65472; ///< this and the next: of a drive's system module
+inline constexpr uint16_t module_drive_type = 65473;
 inline constexpr uint16_t hw_revision = 65474;
 inline constexpr uint16_t drive_type = 65475;
 inline constexpr uint16_t system_module_type = 65476;
@@ -60,13 +60,14 @@ inline constexpr uint16_t library_action = 65491;
 inline constexpr uint16_t action_status = 65492;
 } // namespace trace_info
 
+/// One entry of the ring.
 struct nc_net_trace_rec
 {
     uint32_t time;
     uint32_t code;
     uint8_t data[8];
-    uint8_t command;  ///< of a parameter frame, else 0
-    uint8_t sequence; ///< of a parameter frame, else 0
+    uint8_t command;  ///< command of a parameter frame, else 0
+    uint8_t sequence; ///< sequence number of a parameter frame, else 0
     uint8_t object_type;
     uint8_t channel;
 };
@@ -105,20 +106,22 @@ void pause_net_trace(global_block& manager);
 /// Empties the ring, which must be paused, and forgets what was to be kept.
 void clear_net_trace(global_block& manager);
 
-/// Keeps the entries made so far: when the ring wraps, writing goes on behind them. After the start-up this is done only
-/// while they fill at most half of the ring; a command decides for itself, once.
+/// These two keep the entries made so far: when the ring wraps, writing goes on behind them. After the start-up this is
+/// done only while they fill at most half of the ring; a command decides for itself, once.
 void keep_startup_entries(global_block& manager);
 void keep_entries_by_command(global_block& manager);
+/// Lets the ring overwrite all entries again.
 void clear_keep_index(global_block& manager);
 
 /// Enters one record; `data` are 8 bytes.
 void wr_net_trace(global_block& manager, uint32_t code, const void* data, uint8_t command, uint8_t sequence,
                   uint8_t object_type, uint8_t channel);
 
+/// Enters up to four words of information about the node.
 void write_info_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t first,
                           uint16_t second = 0, uint16_t third = 0, uint16_t fourth = 0);
 
-/// Information about the node, its interface or the manager: a code and a value of 1, 4 or 6 bytes.
+/// These enter information about the node, its interface or the manager: a code and a value of 1, 4 or 6 bytes.
 void write_info_net_trace_pardat1B(const drive_node& node, trace_scope scope, uint8_t object_type,
                                    uint8_t channel, uint16_t info, uint8_t value);
 void write_info_net_trace_pardat4B(const drive_node& node, trace_scope scope, uint8_t object_type,
@@ -126,26 +129,29 @@ void write_info_net_trace_pardat4B(const drive_node& node, trace_scope scope, ui
 void write_info_net_trace_pardat6B(const drive_node& node, trace_scope scope, uint8_t object_type,
                                    uint8_t channel, uint16_t info, const void* value);
 
-/// A date in the five bytes that data modules have.
+/// Enters a date in the five bytes that data modules have.
 void write_date_net_trace(const drive_node& node, trace_scope scope, uint16_t info, const void* date);
 
+/// Enters a status word of the node.
 void write_status4B_net_trace(const drive_node& node, uint8_t object_type, uint8_t channel, uint16_t info,
                               uint32_t status);
 
-/// Errors of the manager itself: only the numbers 32000 to 32767 and 64000 to 64499 are entered.
+/// These two enter an error of the manager itself, for a node or for the whole manager. Numbers other than 32000 to
+/// 32767 and 64000 to 64499 are left out.
 void write_ncman_err_net_trace(const drive_node& node, const nc_err_rec& record, uint8_t object_type,
                                uint8_t channel);
 void write_global_ncman_err_net_trace(global_block& manager, const nc_err_rec& record);
 
-/// An error of a drive that concerns the node, whatever its number.
+/// Enters an error that concerns the node, whatever its number.
 void write_err_net_trace(const drive_node& node, const nc_err_rec& record, uint8_t object_type,
                          uint8_t channel);
 
+/// Enters up to four words of information about the node, its interface or the manager.
 void write_global_info_net_trace(global_block& manager, const drive_node& node, trace_scope scope,
                                  uint16_t first, uint16_t second = 0, uint16_t third = 0,
                                  uint16_t fourth = 0);
 
-/// The last request on the channel's parameter slot and its answer.
+/// Enters the last request on the channel's parameter slot and its answer.
 void write_last_requ_resp_net_trace(const drive_node& node, bool write, uint8_t object_type, uint8_t channel);
 
 } // namespace nc_manager

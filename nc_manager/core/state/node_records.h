@@ -39,8 +39,8 @@ struct trace_codes
     uint32_t information;
     uint32_t error;
     uint32_t reserved;
-    uint32_t broadcast_request;     ///< of the node's interface
-    uint32_t interface_information; ///< of the node's interface
+    uint32_t broadcast_request; ///< this and the next belong to the node's interface
+    uint32_t interface_information;
     uint32_t global_information;
 };
 
@@ -98,6 +98,7 @@ struct boot_parameter_list
 };
 static_assert(sizeof(boot_parameter_list) == 488);
 
+/// A range of bytes in a frame.
 struct frame_part
 {
     uint16_t offset;
@@ -136,6 +137,7 @@ struct safety_frame
     uint32_t handle;
 };
 
+/// Where all data of a channel lie in the node's frames, the safety data included.
 struct channel_mapping
 {
     uint8_t variable_layout;
@@ -151,7 +153,7 @@ struct hardware_reader
     // The way through the components.
     uint8_t list_step;
     uint8_t component; ///< 0 drive, 1 plug-in card, 2 motor
-    uint8_t slot;      ///< of the plug-in card
+    uint8_t slot;      ///< slot of the plug-in card
     uint8_t motor;
     uint8_t slot_count;
     uint8_t power_stages;
@@ -199,11 +201,11 @@ struct initial_parameters
 
     const uint8_t* configured; ///< next parameter of the configuration, 0 = none
 
-    nc_object* object;         ///< whose tables are being sent
+    nc_object* object;         ///< the object whose tables are being sent
     uint16_t next_object;      ///< its place among the objects of the node
     const char* list_position; ///< rest of the object's list of tables, 0 = it has ended
     char table_name[12];
-    uint8_t table_number; ///< in the object's list, from 1
+    uint8_t table_number; ///< place of the table in the object's list, from 1
     drive_parameter_reader reader;
 };
 

@@ -24,6 +24,7 @@ struct init_error_record
     uint16_t par_id;
 };
 
+/// What stands in for a drive that is not on the network.
 enum class virtual_drive : uint8_t
 {
     none,
@@ -31,6 +32,7 @@ enum class virtual_drive : uint8_t
     simulated
 };
 
+/// The manager's own part of `drive_node`.
 struct drive_node_fields
 {
     // Start-up.
@@ -39,7 +41,7 @@ struct drive_node_fields
     int16_t net_init_step;
     init_error_record init_error;
     network_settings
-        settings; ///< start-up settings; `settings.startup_excluded` 1 = left out of the common start
+        settings; ///< start-up settings
     uint8_t startup_requested; ///< the node gets a start of its own after the common one
     uint8_t kept_running;
     uint8_t was_operational;
@@ -59,7 +61,7 @@ struct drive_node_fields
     uint8_t boot_state_error;
     uint8_t wait_active;
     uint32_t wait_start;      ///< also moves on while the station is starting
-    uint32_t boot_read_start; ///< of the whole reading
+    uint32_t boot_read_start; ///< start of the whole reading
     uint32_t failed_read_time;
     uint16_t last_plk_state; ///< 0xFFFF = unknown
     uint32_t station_value;
@@ -74,8 +76,9 @@ struct drive_node_fields
     uint16_t cycles_per_100ms;
 
     // Supervision of the cyclic frames.
+    /// This changes with every input frame. The data that `ncalloc` hands out under type 272 begin here.
     uint32_t
-        frame_counter; ///< changes with every input frame; start of the data handed out by `ncalloc`, type 272
+        frame_counter;
     uint32_t frame_counter_handle;
     uint32_t seen_frame_counter;
     uint8_t new_frame;
@@ -92,7 +95,7 @@ struct drive_node_fields
 
     // Errors.
     nc_err_rec error_record; ///< pending, not yet entered into the objects
-    nc_err_rec init_record;  ///< of the start-up under way
+    nc_err_rec init_record;  ///< error of the start-up under way
     uint8_t entering_all;    ///< the network trace takes no entry for the single objects
 
     // Network.
@@ -167,7 +170,7 @@ struct drive_node_fields
     channel_record channel_state[3];
 };
 
-/// Nodes lie one behind the other, 8280 bytes each.
+/// One drive node. Nodes lie one behind the other, 8280 bytes each.
 struct drive_node : nc_module, drive_node_fields
 {
     static constexpr size_t record_size = 8280;
@@ -176,7 +179,7 @@ struct drive_node : nc_module, drive_node_fields
 };
 static_assert(sizeof(drive_node) == drive_node::record_size);
 
-/// Emulated or simulated: not in the POWERLINK network.
+/// Returns whether the node is emulated or simulated, and so not in the POWERLINK network.
 inline bool is_virtual(const drive_node& node) { return node.virtual_kind != virtual_drive::none; }
 
 } // namespace nc_manager

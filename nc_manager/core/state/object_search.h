@@ -12,16 +12,16 @@ namespace nc_manager
 drive_node* findDriveNode(const global_block& manager, uint16_t network_kind, uint8_t interface_index,
                           uint8_t node);
 
-/// The node's object of this type and channel (from 0), or 0.
+/// Returns the node's object of this type and channel (from 0), or 0.
 nc_object* findObject(const drive_node& node, uint16_t object_type, uint16_t channel);
 
 /// Returns true only for the address of an object of this manager; nothing is read behind any other address.
 bool isValidObject(const global_block& manager, const void* address);
 
-/// The object to which a user structure belongs, or 0 when the structure points anywhere else.
+/// Returns the object to which a user structure belongs, or 0 when the structure points anywhere else.
 nc_object* object_of_structure(const global_block& manager, const void* user_structure);
 
-/// Name of the node's interface in the configuration, or "".
+/// Returns the name of the node's interface in the configuration, or "".
 const char* interface_name(const global_block& manager, const drive_node& node);
 
 } // namespace nc_manager

@@ -24,6 +24,7 @@ struct parameter_entry
 };
 static_assert(sizeof(parameter_entry) == 12);
 
+/// The transfers of one command, and how far they have come. An entry that has no room makes the list fail.
 struct parameter_list
 {
     /// The longest list: 48 parameters of a drive table, the identification command, one to spare.
@@ -68,7 +69,7 @@ struct parameter_list
         next.length = static_cast<uint8_t>(length);
     }
 
-    /// A parameter that has no value.
+    /// Adds a parameter that has no value.
     void add_command(uint16_t par_id) { add_bytes(par_id, "", 0); }
 
     template <typename T>

@@ -107,6 +107,7 @@ struct nc_plk_fkt_tab
     decltype(&::plAcycWrite) plAcycWrite;
 };
 
+/// The controller's file functions.
 struct file_functions
 {
     uint8_t all_present;
