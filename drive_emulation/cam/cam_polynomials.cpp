@@ -17,28 +17,17 @@ float length_of(uint32_t k, std::span<const CamProfilePolynomial> polynomials)
     return polynomials[k - 1].x_end - start_of_piece(polynomials, k - 1);
 }
 
-template <class Real>
 struct place_in_cam
 {
     const CamProfilePolynomial& polynomial;
-    Real u;
+    double u;
 };
 
-template <class Real>
-place_in_cam<Real> locate(Real x, const CamProfileData& cam)
+place_in_cam locate(double x, const CamProfileData& cam)
 {
     const std::span polynomials = polynomials_of(cam);
     const size_t index = find_piece(polynomials, x);
     return {polynomials[index], x - start_of_piece(polynomials, index)};
-}
-
-template <class Real>
-Real value_at(Real x, const CamProfileData& cam)
-{
-    if (&cam == &one_mod)
-        return x;
-    const auto [polynomial, u] = locate(x, cam);
-    return y_poly_k6(u, polynomial);
 }
 
 } // namespace
@@ -53,9 +42,13 @@ float diff_polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomi
     return dydx_poly_k6(length_of(k, polynomials), polynomials[k - 1]);
 }
 
-float polynom_function(float x, const CamProfileData& cam) { return value_at(x, cam); }
-
-double poly_function(double x, const CamProfileData& cam) { return value_at(x, cam); }
+double poly_function(double x, const CamProfileData& cam)
+{
+    if (&cam == &one_mod)
+        return x;
+    const auto [polynomial, u] = locate(x, cam);
+    return y_poly_k6(u, polynomial);
+}
 
 curve_point diff_poly_modp(double x, const CamProfileData& cam)
 {

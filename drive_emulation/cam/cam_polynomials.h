@@ -83,7 +83,6 @@ float polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials);
 float diff_polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials);
 
 /// These return the cam at x. Outside its period the first or the last polynomial goes on.
-float polynom_function(float x, const CamProfileData& cam);
 double poly_function(double x, const CamProfileData& cam);
 curve_point diff_poly_modp(double x, const CamProfileData& cam);
 

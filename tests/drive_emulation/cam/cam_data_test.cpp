@@ -116,8 +116,8 @@ TEST(CamData, TheBoundaryBelongsToThePieceThatBeginsThere)
     AutomatBench bench;
     bench.load(1, {{100, 200, 2}, {{.a = {0, 1}, .x_end = 50}, {.a = {60, 2.8F}, .x_end = 100}}});
     const CamProfileData& cam = *bench.drive.axis().cams.cam_data_tab[1];
-    EXPECT_EQ(polynom_function(49, cam), 49);
-    EXPECT_EQ(polynom_function(50, cam), 60);
+    EXPECT_EQ(poly_function(49, cam), 49);
+    EXPECT_EQ(poly_function(50, cam), 60);
     EXPECT_NEAR(poly_function(110, cam), 228, 1e-4);
     EXPECT_EQ(bench.drive.write(parid::automat_check_cam_polynomial_data, 1).info(), 2U); // a gap behind it
     EXPECT_EQ(bench.drive.write(parid::automat_check_cam_polynomial_data, 2).info(), 1U);
