@@ -77,10 +77,9 @@ inline constexpr uint16_t ncERROR_READING_ON = 523;   ///< ncMESSAGE
 inline constexpr uint16_t ncERROR_READING_OFF = 524;  ///< ncMESSAGE
 inline constexpr uint16_t ncCONTROLLER_SPECIAL = 279; ///< ncCONTROLLER: passed on to the drive as it is
 /// With the subject ncSETUP + controller, this ends a set-up that runs with the controller on.
-inline constexpr uint16_t ncCONTROLLER_SETUP_STOP =
-    282;
-inline constexpr uint16_t ncFORCE = 288;        ///< ncDIG_IN: force inputs
-inline constexpr uint16_t ncREAD_HW_INFO = 322; ///< ncNETWORK, ncSERVICE
+inline constexpr uint16_t ncCONTROLLER_SETUP_STOP = 282;
+inline constexpr uint16_t ncFORCE = 288;              ///< ncDIG_IN: force inputs
+inline constexpr uint16_t ncREAD_HW_INFO = 322;       ///< ncNETWORK, ncSERVICE
 inline constexpr uint16_t ncCLEAR_COMMAND_LOCK = 335; ///< ncNETWORK
 inline constexpr uint16_t ncSEND = 352;               ///< ncNET_COUPLING: send a parameter
 inline constexpr uint16_t ncRECEIVE = 353;            ///< ncNET_COUPLING: receive it in another drive
@@ -92,8 +91,7 @@ inline constexpr uint16_t ncINIT_AND_START = 772;      ///< ncHOMING, movements
 inline constexpr uint16_t ncSIMULATION_SPECIAL = 1282; ///< ncSIMULATION: passed on to the drive as it is
 inline constexpr uint16_t ncFIRST_INIT = 682;          ///< ncNETWORK: start-up, unless there was one
 /// With the subject ncGLOBAL, this loads the parameters and writes them to the drive.
-inline constexpr uint16_t ncINIT_FROM_MODULE =
-    788;
+inline constexpr uint16_t ncINIT_FROM_MODULE = 788;
 inline constexpr uint16_t ncSINGLE_INIT = 773; ///< ncNETWORK: start-up of a node that the common one left out
 inline constexpr uint16_t ncINIT_WITHOUT_DOWNLOAD = 832; ///< ncNETWORK: start-up without system modules
 inline constexpr uint16_t ncDOWNLOAD_AND_INIT = 851;     ///< ncPAR_SEQUENCE
@@ -102,8 +100,8 @@ inline constexpr uint16_t ncPAR_TRACE_ON = 2306;   ///< ncNETWORK: trace the ent
 inline constexpr uint16_t ncPAR_TRACE_OFF = 2307;  ///< ncNETWORK
 inline constexpr uint16_t ncTRACE_KEEP_OFF = 4416; ///< ncNET_TRACE
 inline constexpr uint16_t ncTRACE_KEEP_ON = 4437;  ///< ncNET_TRACE: keep all entries from now on
-inline constexpr uint16_t ncBUS_NUMBER = 0xFFFE; ///< ncNETWORK: gives the bus number, 0xFFFF if emulated
-inline constexpr uint16_t ncTASK_CLASS = 0xFFFF; ///< ncNETWORK: gives the task class of the drive data
+inline constexpr uint16_t ncBUS_NUMBER = 0xFFFE;   ///< ncNETWORK: gives the bus number, 0xFFFF if emulated
+inline constexpr uint16_t ncTASK_CLASS = 0xFFFF;   ///< ncNETWORK: gives the task class of the drive data
 
 // Subjects of `McNcaction_pParStruct`
 inline constexpr uint16_t ncPAR_INFO = 16;               ///< ncINFO with an mc_par_info_req

@@ -20,13 +20,13 @@ inline constexpr uint16_t ncPXC_SIM = 1000;       ///< simulated, no variable
 /// Variable of the user program that names the hardware of an emulated axis.
 struct AX_HwPv
 {
-    uint16_t EncIf1_Typ;     ///< encoder interface 1: 0 = none, ncPXC_ENC16, ncPXC_ENC32 or ncPXC_SIM
-    uint16_t EncIf2_Typ;     ///< encoder interface 2, with the values of interface 1
-    uint16_t DrvIf_Typ;      ///< drive interface: ncPXC_SM16 to ncPXC_SERVO or ncPXC_SIM; there must be one
-    uint16_t TrigIf1_Typ;    ///< trigger input 1: 0 = none, ncPXC_TRIG_TS or ncPXC_TRIG_DI
-    uint16_t TrigIf2_Typ;    ///< trigger input 2, with the values of input 1
-    uint16_t DiDoIf_Typ;     ///< digital inputs and outputs: ncPXC_DIDO or ncPXC_SIM; there must be one
-    char EncIf1_PvName[34];  ///< this and the following: names of the variables, with terminator
+    uint16_t EncIf1_Typ;    ///< encoder interface 1: 0 = none, ncPXC_ENC16, ncPXC_ENC32 or ncPXC_SIM
+    uint16_t EncIf2_Typ;    ///< encoder interface 2, with the values of interface 1
+    uint16_t DrvIf_Typ;     ///< drive interface: ncPXC_SM16 to ncPXC_SERVO or ncPXC_SIM; there must be one
+    uint16_t TrigIf1_Typ;   ///< trigger input 1: 0 = none, ncPXC_TRIG_TS or ncPXC_TRIG_DI
+    uint16_t TrigIf2_Typ;   ///< trigger input 2, with the values of input 1
+    uint16_t DiDoIf_Typ;    ///< digital inputs and outputs: ncPXC_DIDO or ncPXC_SIM; there must be one
+    char EncIf1_PvName[34]; ///< this and the following: names of the variables, with terminator
     char EncIf2_PvName[34];
     char DrvIf_PvName[34];
     char TrigIf1_PvName[34];

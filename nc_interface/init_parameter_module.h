@@ -18,7 +18,7 @@ struct nc_init_par_header
     uint8_t interface_index; ///< interface of the target node
     uint8_t reserved_11;
     uint8_t object_type; ///< type of the target object: ncAXIS or ncV_AXIS
-    uint8_t channel; ///< drive channel of the target object
+    uint8_t channel;     ///< drive channel of the target object
     uint8_t node;        ///< number of the target node; 0 = the module is found only by its name
     uint8_t reserved_15;
 };

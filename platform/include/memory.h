@@ -9,9 +9,8 @@
 namespace platform
 {
 /// With this flag `RtkAllocateMemory` fills the block with zeros.
-inline constexpr uint32_t memory_zeroed =
-    0x8000;
-}
+inline constexpr uint32_t memory_zeroed = 0x8000;
+} // namespace platform
 
 extern "C" {
 

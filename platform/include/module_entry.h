@@ -23,8 +23,7 @@ struct ModuleDescription
     const ModuleSection* extra; ///< sections 3, 4, ... of the module
     uint8_t objectCount;
     /// The sections 0, 1, ... of an inner object, whose address is that of this array.
-    const ModuleSection*
-        object;
+    const ModuleSection* object;
     void* (*exceptionState)(void); ///< __cxa_get_globals of the module's own C++ library, or NULL
 };
 

@@ -66,8 +66,7 @@ struct ChannelQuestion
     uint16_t bit_length;
     uint8_t reserved_18[2];
     /// 1 is a BOOL, 2 to 4 are signed and 5 to 7 unsigned numbers of 1, 2 and 4 bytes, 8 is a REAL; others lie above 9.
-    uint16_t
-        data_type;
+    uint16_t data_type;
     uint8_t reserved_22[2];
     uint8_t direction;
     uint8_t frame_node;

@@ -52,32 +52,41 @@ constexpr uint32_t global_information = 6000;
 constexpr uint8_t no_interface = 254;
 constexpr uint8_t all_nodes = 255;
 
-// Kinds of entries.
-constexpr uint8_t broadcast_kind = 1;
-constexpr uint8_t information_kind = 7;
+/// What kind of entry a code stands for.
+enum entry_kind : uint8_t
+{
+    broadcast_kind = 1,
+    write_request_kind = 2,
+    write_response_kind = 3,
+    read_request_kind = 4,
+    read_response_kind = 5,
+    status_kind = 6,
+    information_kind = 7,
+    reserved_kind = 8
+};
 
-/// Entries of a node: code of node 0 relative to the interface, distance between two nodes.
+/// One of the entry codes that each node has.
 struct node_entry
 {
-    uint16_t offset;
-    uint8_t per_node;
-    uint8_t kind;
+    uint16_t offset;  ///< the code of node 0, counted from the first code of the interface
+    uint8_t per_node; ///< the distance between the codes of two nodes
+    entry_kind kind;
     uint32_t trace_codes::*code;
 };
 
 constexpr node_entry node_entries[descriptors_per_node] = {
-    {1282, 4, 2, &trace_codes::cyclic_write_request},
-    {1283, 4, 3, &trace_codes::cyclic_write_response},
-    {1284, 4, 4, &trace_codes::cyclic_read_request},
-    {1285, 4, 5, &trace_codes::cyclic_read_response},
-    {2410, 4, 2, &trace_codes::acyclic_write_request},
-    {2411, 4, 3, &trace_codes::acyclic_write_response},
-    {2412, 4, 4, &trace_codes::acyclic_read_request},
-    {2413, 4, 5, &trace_codes::acyclic_read_response},
-    {253, 1, 6, &trace_codes::status},
-    {6000, 1, 7, &trace_codes::information},
-    {6254, 1, 7, &trace_codes::error},
-    {6508, 1, 8, &trace_codes::reserved},
+    {1282, 4, write_request_kind, &trace_codes::cyclic_write_request},
+    {1283, 4, write_response_kind, &trace_codes::cyclic_write_response},
+    {1284, 4, read_request_kind, &trace_codes::cyclic_read_request},
+    {1285, 4, read_response_kind, &trace_codes::cyclic_read_response},
+    {2410, 4, write_request_kind, &trace_codes::acyclic_write_request},
+    {2411, 4, write_response_kind, &trace_codes::acyclic_write_response},
+    {2412, 4, read_request_kind, &trace_codes::acyclic_read_request},
+    {2413, 4, read_response_kind, &trace_codes::acyclic_read_response},
+    {253, 1, status_kind, &trace_codes::status},
+    {6000, 1, information_kind, &trace_codes::information},
+    {6254, 1, information_kind, &trace_codes::error},
+    {6508, 1, reserved_kind, &trace_codes::reserved},
 };
 
 uint32_t code_of(const interface_record& interface)

@@ -52,8 +52,7 @@ struct nc_depl_rec
     nc_manager::nc_xml_txt control_or_modulo; ///< `NcManCtrl` of the manager, `PLCopen_ModPos` of an axis
     nc_manager::nc_xml_txt network_init;
     /// `PLCopen_Disabled` of an axis, or `NetBasisInitNr` of the manager.
-    nc_manager::nc_xml_txt
-        disabled_or_group;
+    nc_manager::nc_xml_txt disabled_or_group;
     nc_manager::nc_xml_txt hardware_variable; ///< `PXC_AX_HwPv`
     nc_manager::nc_xml_txt cyclic_data_task_class;
     nc_object* object;

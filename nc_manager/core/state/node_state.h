@@ -40,8 +40,7 @@ struct drive_node_fields
     uint8_t cyclic_phase; ///< 0 or 1 while the node is started again, 90 in operation
     int16_t net_init_step;
     init_error_record init_error;
-    network_settings
-        settings; ///< start-up settings
+    network_settings settings; ///< start-up settings
     uint8_t startup_requested; ///< the node gets a start of its own after the common one
     uint8_t kept_running;
     uint8_t was_operational;
@@ -77,8 +76,7 @@ struct drive_node_fields
 
     // Supervision of the cyclic frames.
     /// This changes with every input frame. The data that `ncalloc` hands out under type 272 begin here.
-    uint32_t
-        frame_counter;
+    uint32_t frame_counter;
     uint32_t frame_counter_handle;
     uint32_t seen_frame_counter;
     uint8_t new_frame;
