@@ -13,7 +13,7 @@ namespace vorta::ConfigManager
 class ConfigMgmtFunc final : public WorkerJob, public IFunction
 {
 public:
-    /// An empty registry stands for all components.
+    /// Takes a copy of the block's inputs. An empty registry stands for all components.
     void init(const Component& registry, bool branch, bool isExport, const char* fileName,
               const char* deviceName);
     /// Hands the job to the worker; returns a negative status when it is refused.

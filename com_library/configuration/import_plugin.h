@@ -12,7 +12,7 @@ public:
     virtual ~IConfigImportPlugin() = default;
     /// Returns true, and the section's name in the store, when the plug-in takes this section of the file.
     virtual bool applyToSection(const char* section, const char** newSection) = 0;
-    /// The accessor stands in the section.
+    /// Begins a section; the accessor stands in it.
     virtual void onSectionStart(IConfigAccessor& accessor) = 0;
     virtual void onSectionEnd() = 0;
     /// `level` is the number of groups that are open afterwards, in this call and in the next.

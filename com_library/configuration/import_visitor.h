@@ -75,7 +75,7 @@ private:
 
     ConfigDefaultPlugin defaultPlugin_;
     llvm::SmallVector<IConfigImportPlugin*, 4> plugins_;
-    IConfigImportPlugin* plugin_ = &defaultPlugin_;        ///< of the current section
+    IConfigImportPlugin* plugin_ = &defaultPlugin_;        ///< the plug-in of the current section
     llvm::SmallVector<llvm::StringRef, 4> openedSections_; ///< by added plug-ins, in the current element
     IConfigAccessor* accessor_ = nullptr;
 

@@ -9,7 +9,7 @@
 namespace vorta::ConfigManager
 {
 
-/// The numbers are those of the store.
+/// The types of properties, with the numbers that the store has for them.
 enum class ConfigDataTypesEnum : unsigned long
 {
     BOOL = 1,
@@ -35,7 +35,7 @@ bool getBoolValue(const char* text);
 long getIntValue(const char* text);
 unsigned long getUIntValue(const char* text);
 
-/// Whether a number fits its type is for the store to decide.
+/// Writes a property from its text. Whether a number fits its type is for the store to decide.
 void writeProperty(IConfigAccessor& accessor, const char* name, ConfigDataTypesEnum type, const char* text);
 
 } // namespace ConfigWriteHelper

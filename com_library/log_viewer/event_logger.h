@@ -46,7 +46,7 @@ public:
     unsigned count();
     void clear();
 
-    /// Keeps new entries out for the time of several calls.
+    /// Returns the ring's lock, which keeps new entries out for the time of several calls.
     KQ::Core::Mutex& mutex() { return mutex_; }
 
 private:

@@ -11,7 +11,8 @@
 namespace vorta
 {
 
-/// Never changes after its construction, so the task that delivers events needs no lock for it.
+/// The filter in front of the ring. It never changes after its construction, so the task that delivers events needs no
+/// lock for it.
 class LogEventFilter final : public Logg::IEventFilter
 {
 public:

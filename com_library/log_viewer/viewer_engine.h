@@ -21,7 +21,7 @@ class LoggerUIFunc final : public Logg::ILogEventListener, public IFunction
 public:
     /// Parses the block's `EntryFilter` and allocates the ring.
     LoggerUIFunc(const ViewerBlock& inst, unsigned bufferSize, bool scopeBranch);
-    /// Only after `exit` has returned true, or when the module ends.
+    /// The engine may be destroyed only after `exit` has returned true, or when the module ends.
     ~LoggerUIFunc() override;
 
     /// Hands the start to the worker. To be called until it returns true, or until there is a `status`.
@@ -80,7 +80,7 @@ private:
     LogEntryFilter entryFilter_;
     ReportedJob searchJob_;
     Search search_ = Search::none;
-    long searchStatus_ = 0; ///< of a search that has failed; meanwhile the list stays empty
+    long searchStatus_ = 0; ///< status of a search that has failed; meanwhile the list stays empty
 };
 
 } // namespace vorta

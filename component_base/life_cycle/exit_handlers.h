@@ -3,7 +3,7 @@
 
 extern "C" {
 
-/// 0, or -1 when there is no memory: the handler is then not registered.
+/// Registers a handler. Returns 0, or -1 when there is no memory: the handler is then not registered.
 int vorta_atexit(void (*handler)(void));
 /// Runs all handlers, each once.
 void vorta_finalize(void);

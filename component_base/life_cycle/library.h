@@ -24,7 +24,7 @@ class VtLibrary
 public:
     /// Runs at the end of the start. `com` is NULL when the communication service is not there.
     using InitCallback = void (*)(IComService* com, IService* libraryService);
-    /// Asked until it answers true, for five seconds at most.
+    /// Is called at the exit until it returns true, for five seconds at most.
     using ExitCallback = bool (*)(IComService* com);
 
     /// The name is not copied: it must live as long as the module.

@@ -13,7 +13,7 @@ namespace Internal
 /// One entry of a table of texts; the texts follow the entries.
 struct StringArrayData
 {
-    uint32_t offset; ///< of the text, counted from this entry
+    uint32_t offset; ///< place of the text, counted from this entry
     uint32_t length; ///< without the NUL; 0 = the empty text
 
     const char* data() const;
@@ -28,7 +28,7 @@ class VtLibraryInfo;
 class VtLibraryProperty
 {
 public:
-    /// `pairs` NULL = an empty property.
+    /// With `pairs` NULL the property is empty.
     VtLibraryProperty(const VtLibraryInfo& info, const unsigned long* pairs, unsigned long index)
         : info_(&info), pairs_(pairs), index_(index)
     {}
@@ -52,7 +52,7 @@ public:
         : strings_(strings), data_(data)
     {}
 
-    const char* tpName() const; ///< of the package
+    const char* tpName() const; ///< name of the package
     const char* tpVersion() const;
     const char* name() const;
     const char* version() const;
@@ -72,7 +72,7 @@ private:
 
 namespace Internal
 {
-/// To be called while the module is constructed. The tables of the first call stay.
+/// Registers the module's tables, while the module is constructed. The tables of the first call stay.
 VtLibraryInfo* registerLibraryInfo(const StringArrayData* strings, const unsigned long* data);
 } // namespace Internal
 

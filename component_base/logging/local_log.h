@@ -20,7 +20,7 @@ public:
 
     XpIfl::Pointer<LogEvent> create(long eventId, const XpIfl::Pointer<IRegistry>& origin,
                                     const char* source);
-    /// Stands for a record that is already in the logbook, so that it can be a parent.
+    /// Returns an event that stands for a record which is already in the logbook, so that it can be a parent.
     XpIfl::Pointer<LogEvent> createReference(unsigned long recordId);
     /// Writes an event that a local log has made, once.
     void send(const XpIfl::Pointer<LogEvent>& event);

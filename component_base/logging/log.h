@@ -39,22 +39,22 @@ public:
         XpIfl::Pointer<LogEvent> event_;
     };
 
-    /// A status with the event that explains it. Components answer their getters with it.
+    /// A status with the event that explains it. The getters of components return it.
     struct Result
     {
         long code = 0;
         XpIfl::Pointer<LogEvent> event = {};
 
-        /// The new code, caused by this one. The new event is not sent.
+        /// Returns a result with the new code, caused by this one. The new event is not sent.
         Result replaceWith(long newCode) const;
-        /// An event caused by this one, for the caller to send.
+        /// Returns an event caused by this one, for the caller to send.
         EventRef log(long eventId) const;
 
     private:
         EventRef follow(long eventId) const;
     };
 
-    // With "-", the status or the id of the cause as the first value.
+    // These return a new event, with "-", the status or the id of the cause as the first value.
     static EventRef event(long eventId, const XpIfl::Pointer<IRegistry>& origin);
     static EventRef event(long eventId, const char* source);
     static EventRef event(long status, long eventId, const XpIfl::Pointer<IRegistry>& origin);
@@ -62,7 +62,7 @@ public:
     static EventRef event(const EventRef& cause, long eventId, const XpIfl::Pointer<IRegistry>& origin);
     static EventRef event(const EventRef& cause, long eventId, const char* source);
 
-    // Made and sent at once, with a text of at most 255 characters. The id tells how severe the entry is.
+    // These make an event and send it at once, with a text of at most 255 characters. The id tells how severe the entry is.
     static void debug(const char* source, const char* format, ...) __attribute__((format(printf, 2, 3)));
     static void info(const XpIfl::Pointer<IRegistry>& origin, const char* source, long eventId,
                      const char* format, ...) __attribute__((format(printf, 4, 5)));
@@ -71,7 +71,7 @@ public:
     static void error(const XpIfl::Pointer<IRegistry>& origin, const char* source, long eventId,
                       const char* format, ...) __attribute__((format(printf, 4, 5)));
 
-    /// From now on into that log, past the diagnostic service. Acts only before the module's first entry.
+    /// Sends all events into that log from now on, past the diagnostic service. Acts only before the module's first entry.
     static void redirect(LocalLog& log);
 };
 static_assert(sizeof(Log::Result) == 8);

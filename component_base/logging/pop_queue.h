@@ -16,7 +16,7 @@ public:
     explicit PopQueue(BaseNode& dummy);
 
     void push(BaseNode& node);
-    /// NULL when only the dummy is left.
+    /// Returns a free node, or NULL when only the dummy is left.
     BaseNode* pop();
     /// For the end, when nobody else uses the queue: gives out all nodes, the dummy last, then NULL.
     BaseNode* dispose();

@@ -13,7 +13,7 @@ bool IsHxSim();                    ///< the hardware is simulated
 const char* GetHxVersionStr();     ///< "J4.93"; NULL while the controller has not published it
 void GetRealtime(CRealtime& time); ///< with Sunday = 0
 unsigned long GetUsecCounter();
-/// A function of the controller's library; NULL when it is missing.
+/// Returns a function of the controller's library, or NULL when it is missing.
 void* GetAddressOfSymbol(const char* name);
 
 } // namespace KQ::Core

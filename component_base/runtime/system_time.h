@@ -15,7 +15,7 @@ class SysTime
 public:
     static unsigned long msCount();
     static void realToSysTime(const KQ::Core::CRealtime& time, unsigned long& seconds, long& nanoseconds);
-    /// Back to the moment when `msCount` was `msStamp`; `time` is what the clock shows now.
+    /// Gives the time of the moment when `msCount` was `msStamp`; `time` is what the clock shows now.
     static void realToCorrectedSysTime(const KQ::Core::CRealtime& time, long msStamp, unsigned long& seconds,
                                        long& nanoseconds);
 };

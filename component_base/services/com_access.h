@@ -6,7 +6,7 @@
 namespace vorta
 {
 
-/// A fresh look-up; NULL when the service is not there. It outlives the modules that use it, so nobody keeps a
+/// Looks the service up; returns NULL when it is not there. It outlives the modules that use it, so nobody keeps a
 /// reference on it.
 IComService* getComService();
 

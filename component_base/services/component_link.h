@@ -18,21 +18,21 @@ inline constexpr long corrupt = static_cast<long>(0xC0910005); ///< the second w
 
 namespace Internal
 {
-/// 0 = well-formed, else a `link_status`.
+/// Returns 0 for a link that is well-formed, else a `link_status`.
 long validateLink(const unsigned long (&link)[2]);
 } // namespace Internal
 
-/// The linked component; empty when the link is not well-formed or names none.
+/// Returns the linked component, or nothing when the link is not well-formed or names none.
 XpIfl::Pointer<IRegistry> vtLinkCast(VtComIdentType& link);
 
 namespace VtLinkPolicies
 {
 
-/// For blocks whose component must stay the same as long as they are active.
+/// The link of a block whose component must stay the same as long as it is active.
 class ImmutableLink
 {
 public:
-    /// 0, or `link_status::changed` when the link is not that of the first use. For links that are well-formed.
+    /// Returns 0, or `link_status::changed` when the link is not that of the first use. The link must be well-formed.
     long check(const VtComIdentType& link);
 
 private:
@@ -40,7 +40,7 @@ private:
     unsigned long address_ = 0;
 };
 
-/// For blocks that follow each change of their link.
+/// The link of a block that follows each change of it.
 class MutableLink
 {
 public:

@@ -1,4 +1,5 @@
-/// From an object of the framework to the interface that a caller needs; empty when the object doesn't serve it.
+/// Turns an object of the framework into the interface that a caller needs; the result is empty when the object doesn't
+/// serve it.
 #pragma once
 
 #include "com_access.h"
@@ -14,7 +15,7 @@ XpIfl::Pointer<I> serviceCast(const XpIfl::Pointer<KQ::IAbstractService>& servic
     return XpIfl::Pointer<I>(static_cast<I*>(service.get()));
 }
 
-/// For an address that a checked link holds.
+/// Returns the interface of the object whose address a checked link holds.
 template <class I>
 XpIfl::Pointer<I> serviceCast(unsigned long address)
 {

@@ -37,7 +37,7 @@ public:
             com->removeServiceRef(*this);
     }
 
-    /// With a reference for the time of its use; empty when there is no service now.
+    /// Returns the service with a reference for the time of its use, or nothing when there is none now.
     XpIfl::Pointer<I> get() const { return XpIfl::Pointer<I>(held()); }
 
     void assign(KQ::IAbstractService* service) override

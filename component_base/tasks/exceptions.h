@@ -34,7 +34,7 @@ public:
     [[noreturn]] static void Throw(long code, const char* text) { throw RuntimeException(code, text); }
 };
 
-// With a text of at most 199 characters.
+// These throw with a text of at most 199 characters.
 [[noreturn]] void ThrowArgumentException(long code, const char* format, ...)
     __attribute__((format(printf, 2, 3)));
 [[noreturn]] void ThrowRuntimeException(long code, const char* format, ...)

@@ -4,7 +4,7 @@
 namespace KQ::Core
 {
 
-/// A kernel error as a status word; 0 stays 0.
+/// Returns a kernel error as a status word; 0 stays 0.
 constexpr long kernelStatus(unsigned error)
 {
     return error ? static_cast<long>(0xD0000000 | (error & 0xFFFF)) : 0;

@@ -9,7 +9,7 @@ namespace KQ::Core
 class Mutex
 {
 public:
-    /// NULL = without a name. Throws a RuntimeException when there is none to be had.
+    /// Creates the section; the name may be NULL. Throws a RuntimeException when there is none to be had.
     explicit Mutex(const char* name = nullptr);
     ~Mutex();
     Mutex(const Mutex&) = delete;

@@ -9,12 +9,12 @@
 namespace vorta
 {
 
-/// Copies at most `size` - 1 characters and a NUL; answers where the NUL stands, so that the next text can follow.
+/// Copies at most `size` - 1 characters and a NUL; returns where the NUL stands, so that the next text can follow.
 char* copyCString(char* destination, const char* source, unsigned size);
 
-/// '*' stands for any characters, '?' for exactly one.
+/// Returns whether the text fits the pattern. '*' stands for any characters, '?' for exactly one.
 bool comparePattern(llvm::StringRef text, llvm::StringRef pattern, bool caseSensitive);
-/// Both end at the first `terminator`, which they must contain.
+/// Does the same for a text and a pattern that both end at the first `terminator`, which they must contain.
 bool compareString(const char* text, const char* pattern, bool caseSensitive, char terminator);
 
 /// Appends a number in a base from 2 to 16.
@@ -34,7 +34,7 @@ void appendNumber(Text& text, int value, int base)
     text.append(first, end);
 }
 
-// printf-style. A text of 1024 characters and more is dropped whole.
+// These format as printf does. A text of 1024 characters and more is dropped whole.
 std::string stringCreateF(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string stringCreateV(const char* format, va_list arguments);
 void stringAppendF(std::string& text, const char* format, ...) __attribute__((format(printf, 2, 3)));

@@ -11,10 +11,10 @@ namespace drive_emulation
 
 struct pxc_group;
 
-/// The manager's configuration record, or null.
+/// Returns the manager's configuration record, or null.
 PXC_NcCfg* pxcCfgPtr(uint16_t type, uint16_t subtype);
 
-/// What ncPxcStart answers.
+/// What ncPxcStart returns.
 namespace start_result
 {
 inline constexpr uint16_t started = 0;
@@ -26,7 +26,7 @@ inline constexpr uint16_t tolerance_not_zero = 14;
 } // namespace start_result
 
 uint16_t ncPxcStart(PXC_NcCfg* cfg, PXC_NcCfg* same_cfg, const char* module_name, uint32_t argument);
-/// Sets up one interface with its axes; 0 or the first failure.
+/// Sets up one interface with its axes. Returns 0 or the first failure.
 uint16_t pxc_init_function(pxc_group& group);
 void pxc_cyclic();
 

@@ -35,7 +35,7 @@ struct holding_brake
 void init_brake_var(pxc_axis& axis);
 void brake_on(pxc_axis& axis);
 void brake_off(pxc_axis& axis);
-/// True while the controller still has to wait for the brake.
+/// Returns true while the controller still has to wait for the brake.
 bool wait_brake_on(const pxc_axis& axis);
 bool wait_brake_off(const pxc_axis& axis);
 bool brake_is_configured(const pxc_axis& axis);

@@ -175,7 +175,7 @@ struct interval_grid
     uint8_t current;
     uint8_t edited;
     bool is_new;               ///< no point has been reached since the grid was laid
-    long_position start;       ///< of the interval that the master is in
+    long_position start;       ///< start of the interval that the master is in
     long_position last_tested; ///< the master at the last test of record 0
 
     int32_t interval() const { return records[0].threshold; }
@@ -238,7 +238,7 @@ struct camaut_rec
 
     // The run
     camaut_state* state; ///< null while it is stopped
-    uint8_t slot;        ///< of the actual master
+    uint8_t slot;        ///< the slot of the actual master
     running_curve curve;
     long_position additive_slave_at_start;
     bool first_cycle;

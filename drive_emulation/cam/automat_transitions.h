@@ -59,7 +59,7 @@ exit_point point_of_event(const camaut_rec& automat, event_type event);
 
 /// Lets the new state's curve begin at a point of the running one, and follows the new state's master from now on.
 void leave_at(camaut_rec& automat, const state_change& change, const exit_point& point);
-/// The slave stands at its offset, wherever the master goes.
+/// Lets the slave stand at its offset, wherever the master goes.
 void begin_standstill(camaut_rec& automat);
 
 /// The change functions of the states without a compensation.

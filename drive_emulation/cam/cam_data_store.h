@@ -18,13 +18,13 @@ inline constexpr uint32_t last_automat_cam_index = 14;
 struct cam_data_slot
 {
     CamProfileData* data; ///< from the module's heap, null = empty
-    int32_t use_count;    ///< of the blocks CURVE
+    int32_t use_count;    ///< so many blocks CURVE hold the cam
 };
 
-/// Index 0 of the tables is not used.
+/// The cams of one axis. Index 0 of the tables is not used.
 struct cam_data_store
 {
-    uint32_t cam_updown_index; ///< of uploads, downloads and the check of a polynomial
+    uint32_t cam_updown_index; ///< the cam that uploads, downloads and the check of a polynomial mean
     uint32_t cam_pending_len;  ///< bytes that the running download has announced
     const CamProfileData* cam_data_tab[last_cam_index + 1]; ///< the newest cam, null = none
     uint32_t cam_data_len[last_cam_index + 1];

@@ -31,7 +31,7 @@ struct compensation_block
     compensation_limits limits;
 };
 
-/// Whatever the result is, there is a curve that can be run.
+/// How planning has ended. Whatever the result is, there is a curve that can be run.
 enum class compensation_result
 {
     within_limits,

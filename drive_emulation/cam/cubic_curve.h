@@ -16,7 +16,7 @@
 namespace drive_emulation
 {
 
-/// The acceleration rises to its peak, stays there and falls to 0 again.
+/// A phase in which the acceleration rises to its peak, stays there and falls to 0 again.
 struct acceleration_phase
 {
     double duration;  ///< s, with both jerk parts
@@ -36,7 +36,7 @@ struct cubic_piece
     double x_end;
 };
 
-/// Has room for two phases and a constant speed between them. A zeroed curve stands still at 0.
+/// A planned movement. It has room for two phases and a constant speed between them. A zeroed curve stands still at 0.
 struct cubic_curve
 {
     cubic_piece pieces[7];

@@ -80,9 +80,9 @@ void init_master_channels(pxc_axis& axis);
 void init_netw_first(pxc_axis& axis);
 void receive_master_positions(pxc_axis& axis);
 void send_master_positions(pxc_axis& axis);
-/// 1-based index of the interface's axis with this node number, 0 after an error response.
+/// Returns the 1-based index of the interface's axis with this node number, or 0 after an error response.
 uint32_t station_to_axis_number(pxc_axis& axis, uint32_t node);
-/// The axis that crosslink parameters read, or null.
+/// Returns the axis that crosslink parameters read, or null.
 pxc_axis* crosslink_axis(pxc_axis& axis);
 
 std::span<const parameter_binding> network_parameters();

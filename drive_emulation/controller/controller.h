@@ -50,25 +50,25 @@ struct controller
     stop_state stop;
 };
 
-/// The axis cycle functions of real and of simulated drive interfaces.
+/// These run one cycle of an axis, for real and for simulated drive interfaces.
 void pxc_lreg_std_cycle(pxc_axis& axis);
 void pxc_lreg_simulation_cycle(pxc_axis& axis);
-/// Supervision behind the output.
+/// Supervises the axis after its output has been written.
 void ctrl_task_middle(pxc_axis& axis);
 
 void ctrl_state_on(pxc_axis& axis);
 void ctrl_state_off(pxc_axis& axis);
 void lreg_controller_off(pxc_axis& axis);
-/// Power off at once, whatever the axis does.
+/// Switches the power off at once, whatever the axis does.
 void power_off(pxc_axis& axis);
 
 void ctrl_error_set(pxc_axis& axis, uint32_t flags);
 void ctrl_error_clr(pxc_axis& axis, uint32_t flags);
-/// Enters what keeps the controller from being switched on into the error list; true = something does.
+/// Enters what keeps the controller from being switched on into the error list. Returns true when something does.
 bool ctrl_chk_error(pxc_axis& axis);
 /// Returns true, and reports them, when flags are set that would stop an axis whose controller is on.
 bool check_stopping_errors(pxc_axis& axis);
-/// Simulation needs no encoder: its errors are cleared and no longer watched.
+/// Switches the supervision of the encoder. Simulation needs no encoder: its errors are cleared and no longer watched.
 void ctrl_enc_chk(pxc_axis& axis, bool supervised);
 
 std::span<const parameter_binding> controller_parameters();

@@ -60,14 +60,14 @@ struct stop_state
 
 /// Stops on the profile; afterwards the controller stays on or goes off.
 void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards);
-/// The same for a stop that somebody asked for, which is no drive event.
+/// Does the same for a stop that somebody asked for, which is no drive event.
 void stop_by_command(pxc_axis& axis, uint32_t ramp, bool off_afterwards);
 /// Stops on the output stage's ramp, or switches off at once.
 void init_emergency_ramp(pxc_axis& axis, uint32_t ramp);
 /// Stops and switches off.
 void init_emergency_reaction(pxc_axis& axis, uint32_t ramp);
 
-/// One cycle of the profile.
+/// Runs one cycle of a stop on the profile.
 void emergency_stop(pxc_axis& axis);
 void EmergencyRampSimulate(pxc_axis& axis);
 

@@ -88,7 +88,7 @@ struct encod_rec
     encoder_function reload;     ///< takes the position from the interface again
 };
 
-/// Delivers positions: no error, and its units are computed.
+/// Returns whether the encoder delivers positions: it has no error, and its units are computed.
 inline bool encoder_ready(const encod_rec& encoder) { return encoder.error == 0; }
 /// Returns whether the status that was read last from the interface is that of a failed encoder.
 inline bool interface_shows_error(const encod_rec& encoder)
@@ -96,26 +96,26 @@ inline bool interface_shows_error(const encod_rec& encoder)
     return !encoder.simulation && (encoder.status_copy & encoder.error_mask) != 0;
 }
 
-/// Before the interfaces are bound.
+/// Gives the encoders their first values, before the interfaces are bound.
 void init_enc_first(pxc_axis& axis);
-/// The counter has gone on; answers the revolutions that it has completed, negative backward.
+/// Moves the encoder on by increments. Returns the revolutions that it has completed, negative when backward.
 int32_t turn_encoder(encod_rec& encoder, int32_t increments);
-/// Increments per revolution; true when refused.
+/// Sets the increments per revolution. Returns true when refused.
 bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
 void enc_simu_on(encod_rec& encoder);
 void enc_simu_off(pxc_axis& axis, encod_rec& encoder);
-/// Each cycle, called by the encoder's interface.
+/// Checks the encoder for errors; its interface calls this in each cycle.
 void encod_error_check(encod_rec& encoder);
-/// True when the encoder cannot be used; its errors are reported.
+/// Returns true when the encoder cannot be used; its errors are reported.
 bool enc_chk_warning(pxc_axis& axis, encod_rec& encoder);
-/// Distance since the reference pulse, in units.
+/// Returns the distance since the reference pulse, in units.
 float encod_ref_delta_pos(const encod_rec& encoder);
-/// Units of the revolutions of an absolute encoder.
+/// Computes the units that the revolutions of an absolute encoder stand for.
 void get_pos_revo_sum(pxc_axis& axis, encod_rec& encoder);
 
-/// After the position has been set anew: the filtered position begins there.
+/// Lets the filtered position begin at a position that has been set anew.
 void restart_filter(encod_rec& encoder);
-/// 1 and the status bit, or neither.
+/// Sets or clears `home_valid` together with its status bit.
 void set_home_valid(encod_rec& encoder, bool valid);
 
 std::span<const parameter_binding> encoder_parameters();

@@ -1,9 +1,11 @@
+// A quick sine and cosine for what runs in every cycle.
 #pragma once
 
 namespace drive_emulation
 {
 
-/// Sine and cosine of an angle in radians, with an error of at most 6.4e-5 and at a fraction of their usual cost.
+/// Gives the sine and the cosine of an angle in radians, with an error of at most 6.4e-5 and at a fraction of their
+/// usual cost.
 void sincos_fast(float angle, float& sine, float& cosine);
 
 } // namespace drive_emulation

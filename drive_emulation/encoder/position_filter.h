@@ -31,7 +31,7 @@ struct encod_pll
 
 /// Starts the filter at a position, with the times that stand in it.
 void init_fremdachs_pll_32(const axis_position& position, encod_pll& filter);
-/// One cycle.
+/// Runs one cycle of the filter.
 void fremdachs_pll_32(axis_position& output, const axis_position& position, encod_pll& filter);
 
 } // namespace drive_emulation

@@ -101,7 +101,7 @@ struct block_write : parameter_write
 
     /// Returns true while the block is off, and refuses the write otherwise.
     bool block_is_off() const { return block.mode == block_off || !refuse(error::function_block_is_active); }
-    /// The same for a write of the mode, where 0 is always allowed.
+    /// Returns the same for a write of the mode, where 0 is always allowed.
     bool starts_or_stops() const { return u4() == block_off || block_is_off(); }
 
     Block& block;

@@ -71,11 +71,11 @@ struct homing_state
     bool has(uint32_t control_bit) const { return (control & control_bit) != 0; }
 };
 
-/// Command 167.
+/// Serves the command that starts homing (167).
 void refp_wr_cmd_homing(pxc_axis& axis, const parid_frame* frame);
 /// Runs in each cycle while homing is active.
 void refp_cyclic_action(pxc_axis& axis, void* argument);
-/// A homing movement has come to its end.
+/// Tells homing that its movement has come to its end.
 void exec_v_move_ack(pxc_axis& axis);
 /// Ends homing when it is active.
 void stop_refp(pxc_axis& axis);

@@ -51,17 +51,17 @@ struct digital_inputs
 };
 
 void init_pmod_digio_first(pxc_axis& axis);
-/// An edge that the trigger interface has seen: 0 into the active level, 1 out of it.
+/// Notes an edge that the trigger interface has seen: 0 into the active level, 1 out of it.
 void get_trigger_time(pxc_axis& axis, int trigger, int edge, uint32_t time);
-/// The reference switch has been read; `before` was its state in the last cycle.
+/// Notes the time of an edge of the reference switch, which has just been read; `before` was its state in the last cycle.
 void stamp_reference_switch(pxc_axis& axis, uint32_t before);
-/// The time word of a trigger event, null for event 0. True when there is no such event.
+/// Points `stamp` to the time word of a trigger event, or to null for event 0. Returns true when there is no such event.
 /// `stamp` may be null, to ask only.
 bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event);
-/// The actual position at a time within this or the last cycles.
+/// Returns the actual position at a time within this or the last cycles.
 int32_t get_trig_latch_pos(const pxc_axis& axis, uint32_t time);
 
-/// The three switches that homing watches.
+/// Returns the states of the three switches that homing watches.
 inline uint32_t switch_states(const digital_inputs& inputs)
 {
     return inputs.reference_switch | inputs.positive_end | inputs.negative_end;

@@ -12,7 +12,7 @@ namespace drive_emulation
 
 struct encod_rec;
 
-/// Encoder counter. The pointers lead into the interface variable; null = no variable.
+/// The interface of an encoder counter. The pointers lead into the interface variable; null = no variable.
 struct pxc_encif_rec
 {
     const uint8_t* life_sign;
@@ -32,7 +32,7 @@ struct pxc_encif_rec
     uint8_t last_life_sign;
 };
 
-/// Power stage.
+/// The interface of the power stage.
 struct pxc_drvif_rec
 {
     const uint8_t* life_sign;
@@ -76,28 +76,29 @@ struct pxc_axis_if
     pxc_didoif_rec digital_io;
 };
 
-/// 0 or the error number that ends the start; the reason is in the logbook.
+/// These bind an interface to its variable. They return 0 or the error number that ends the start; the reason is in the
+/// logbook.
 uint16_t pxc_pv_init_EncIf(pxc_axis& axis, int index, uint16_t type, const char* name);
 uint16_t pxc_pv_init_DrvIf(pxc_axis& axis, uint16_t type, const char* name);
 uint16_t pxc_pv_init_TrigIf(pxc_axis& axis, int index, uint16_t type, const char* name);
 uint16_t pxc_pv_init_DiDoIf(pxc_axis& axis, uint16_t type, const char* name);
 
-/// One cycle of each interface; those without a variable have nothing to do, except triggers: their input is 0.
+/// These run one cycle of each interface; those without a variable have nothing to do, except triggers: their input is 0.
 void pxc_cyc_EncIf(pxc_axis& axis, pxc_encif_rec& interface);
 void pxc_cyc_DrvIf(pxc_axis& axis);
 void pxc_cyc_TrigIf(pxc_axis& axis, int index);
 void pxc_cyc_DiDoIf(pxc_axis& axis);
 
 inline constexpr int no_edge = -1;
-/// Lets the state of a digital input follow its level, unless it is forced, and answers the edge of this cycle:
+/// Lets the state of a digital input follow its level, unless it is forced, and returns the edge of this cycle:
 /// 0 into the active level, 1 out of it.
 int follow_input(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state);
 
-/// After a change of the counter range or of the increments per revolution.
+/// Computes the interface's numbers anew after a change of the counter range or of the increments per revolution.
 void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder);
 /// Enters the errors of the encoder's interface into the error list.
 void pxc_error_info_EncIf(pxc_axis& axis, encod_rec& encoder);
-/// The supervision of all interfaces runs while the controller is on.
+/// Switches the supervision of all interfaces, which runs while the controller is on.
 void supervise_interfaces(pxc_axis& axis, bool on);
 
 } // namespace drive_emulation

@@ -81,7 +81,7 @@ struct output_stage
     uint32_t rotation_code; ///< 0 or 255 (872)
 };
 
-/// Step 2 of an axis's cycle: inputs, actual positions and speed.
+/// Does step 2 of an axis's cycle: it reads inputs, actual positions and speed.
 void ReadInput(pxc_axis& axis);
 
 void WriteOutputServo(pxc_axis& axis);
@@ -94,7 +94,7 @@ void LRegFunctionServo(pxc_axis& axis);
 /// Moves the simulated encoder 1 by a distance in units.
 void simulate_pos(pxc_axis& axis, float distance);
 void pxc_init_lreg_first(pxc_axis& axis);
-/// us, of the set values on their way through the output module.
+/// Returns the delay in us of the set values on their way through the output module.
 int32_t default_output_delay();
 
 std::span<const parameter_binding> output_parameters();

@@ -35,7 +35,7 @@ struct block_transfer
 inline constexpr uint32_t cyclic_segment = 6;
 inline constexpr uint32_t mailbox_segment = 252;
 
-/// Called by the owner of a block when it is read: one piece, or pieces that `read` delivers.
+/// Begins the upload of a block, for its owner when it is read. The block is one piece, or pieces that `read` delivers.
 void init_upload_parid(pxc_axis& axis, upload_read_function read, uint32_t length, const void* data);
 /// Ends an open upload of this parameter, whose data are about to be freed.
 void end_upload_of(pxc_axis& axis, uint16_t par_id);

@@ -20,7 +20,7 @@ struct cycfct_el
     void* argument;
 };
 
-/// head, front functions, before_blocks, function blocks, behind_blocks, system functions
+/// The list of an axis. Its order is: head, front functions, before_blocks, function blocks, behind_blocks, system functions.
 struct cyclic_function_list
 {
     cycfct_el head;

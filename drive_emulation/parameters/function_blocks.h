@@ -59,9 +59,11 @@ struct function_block_parameter
     void* instance;
 };
 
-/// 0 found, 1 no such type, 2 no such instance, 3 no such parameter.
+/// Looks a parameter up. Returns 0 when it is found, else 1 for no such type, 2 for no such instance, 3 for no such
+/// parameter.
 int fctblk_check_parid_axis(pxc_axis& axis, uint16_t par_id, function_block_parameter& result);
-/// The instance that the number names, created when it is missing; null and a response error when refused.
+/// Returns the instance that the number names, and creates it when it is missing. Returns null and writes a response
+/// error when refused.
 void* fctblk_create(pxc_axis& axis, uint16_t par_id);
 /// Ends all blocks of the axis. Their results keep their last values for those who still read them.
 void end_function_blocks(pxc_axis& axis);

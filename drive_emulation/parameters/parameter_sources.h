@@ -39,35 +39,35 @@ extern const int32_t zero_i4;
 extern const float zero_r4;
 inline constexpr position_source no_position{&zero_i4, &zero_r4, &zero_i4};
 
-/// Any parameter of this axis, with function-block parameters.
+/// Returns the variable of any parameter of this axis, those of function blocks included.
 resolved_variable get_id_ptr(pxc_axis& axis, uint16_t par_id);
-/// A readable value of at most four bytes, else error 1017 and a null address.
+/// Returns the variable of a readable value of at most four bytes. Else it writes error 1017 and returns a null address.
 resolved_variable get_id_ptr_rd(pxc_axis& axis, uint16_t par_id);
-/// A target of cyclic data or function blocks; null without an error when it is none.
+/// Returns the variable of a target of cyclic data or function blocks, or a null address, without an error, when it is none.
 resolved_variable get_id_ptr_wr(pxc_axis& axis, uint16_t par_id);
 
-/// The following answer true when the source is refused; the response error is written, `source` unchanged.
+/// The following return true when the source is refused; the response error is written, `source` unchanged.
 /// Parameter 0 gives zeros.
 bool get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< with encoder error
 bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< and resets that error
 bool get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id);
 bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id);
 bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id);
-/// Any source that is not of `refused_type`, read as a word; `flags` gets the parameter's flags when it is given.
+/// Takes any source that is not of `refused_type`, read as a word; `flags` gets the parameter's flags when it is given.
 bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
                          uint32_t* flags = nullptr);
 
-/// The encoder whose position the parameter shows, or null.
+/// Returns the encoder whose position the parameter shows, or null.
 encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);
 /// Clears the error flag of that encoder, unless its interface still shows the error.
 void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id);
 
-/// Lets a module-wide row read another variable; true when refused.
+/// Lets a module-wide row read another variable. Returns true when refused.
 bool set_parid_varadr(uint16_t par_id, void* address);
 
-/// Raw addresses in requests. The whole width must lie in a variable that a parameter shows ...
+/// Returns whether a raw address of a request lies, with its whole width, in a variable that a parameter shows.
 bool is_parameter_memory(uint32_t address, uint32_t bytes);
-/// ... or, for traces, which only read, anywhere in the axis or the module's own data.
+/// Returns whether a trace may read there. As it only reads, that may be anywhere in the axis or the module's own data.
 bool is_traceable_memory(const pxc_axis& axis, uint32_t address, uint32_t bytes);
 
 } // namespace drive_emulation

@@ -89,12 +89,12 @@ inline constexpr uint16_t last_pxc_parid = 64250;
 using binding_list = std::span<const parameter_binding> (*)();
 /// Builds the table from the shared rows and the bindings of all folders; once, at the start.
 void init_parameter_table(std::span<const binding_list> bindings);
-/// The row of a parameter, null for function-block parameters and numbers that have none.
+/// Returns the row of a parameter, or null for function-block parameters and numbers that have none.
 parid_entry* find_parameter(uint16_t par_id);
-/// Members of a record parameter, at most four; the rest is 0.
+/// Returns the members of a record parameter, at most four; the rest is 0.
 const uint16_t* record_members(uint16_t par_id);
 
-/// Bytes of a value of type byte to f32; 0 for all others.
+/// Returns the bytes of a value of type byte to f32, and 0 for all others.
 uint32_t value_length(parid_type type);
 /// Takes a value from unaligned data, extended to 32 bits, and returns the byte behind it.
 const uint8_t* msg_read_para(parid_type type, const uint8_t* from, uint32_t& value);
@@ -104,7 +104,7 @@ uint8_t* msg_write_para(parid_type type, const void* variable, uint8_t* to);
 /// Stores an accepted value in the parameter's own variable.
 void store(pxc_axis& axis, const parid_frame* frame);
 
-/// Serve one request; the caller has set the positions in `message` (begin_request) and looks at
+/// These serve one request; the caller has set the positions in `message` (begin_request) and looks at
 /// message.resp_error_no.
 void msg_rd(pxc_axis& axis, uint16_t par_id);
 void msg_wr(pxc_axis& axis, uint16_t par_id);
@@ -112,7 +112,7 @@ void msg_wr(pxc_axis& axis, uint16_t par_id);
 /// Serves the read of a data block: the response announces its length, the data follow in segments.
 void start_upload(pxc_axis& axis, const parid_entry& row, uint16_t par_id);
 
-/// Error records, data-block segments and function blocks.
+/// Returns the bindings of error records, data-block segments and function blocks.
 std::span<const parameter_binding> message_parameters();
 
 } // namespace drive_emulation

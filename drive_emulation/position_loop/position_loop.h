@@ -47,14 +47,14 @@ struct position_loop
 };
 
 void init_lreg_first(pxc_axis& axis);
-/// One cycle of the closed loop.
+/// Runs one cycle of the closed loop.
 void lreg_cycle_loop_active(pxc_axis& axis);
-/// The axis stands where it is: set position, input set position and output follow the actual position.
+/// Lets the axis stand where it is: set position, input set position and output follow the actual position.
 void copy_act_to_set(pxc_axis& axis);
 /// All set positions, those on their way included, take the actual position; the controller starts anew.
 void take_actual_position(pxc_axis& axis);
 
-/// Homing and position shifts: move the encoder's position and all set positions alike.
+/// Moves the encoder's position and all set positions alike, for homing and position shifts.
 void lreg_delta_position(pxc_axis& axis, const axis_position& delta);
 void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool into_window);
 

@@ -40,9 +40,9 @@ struct delayed_positions
 void fill_fifo(set_position_fifo& fifo, const axis_position& position);
 /// Empties the FIFO after a change of the delays; the positions on their way lie on a movement with this speed.
 void extrapolate_fifo(set_position_fifo& fifo, const axis_position& input, float speed);
-/// One cycle: the newest position in, the delayed ones out.
+/// Runs one cycle: takes the newest position and returns the delayed ones.
 delayed_positions pass_through(set_position_fifo& fifo, const axis_position& input);
-/// The axis got another position: all positions on their way move with it.
+/// Moves all positions on their way, when the axis has been given another position.
 void shift_fifo(set_position_fifo& fifo, const axis_position& delta);
 
 } // namespace drive_emulation

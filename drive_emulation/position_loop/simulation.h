@@ -16,7 +16,7 @@ struct simulation_state
     bool only;          ///< the axis has no hardware variable
     uint32_t permanent; ///< 1 or 2: kind of the permanent simulation, 0 = none
 
-    // Of the real output, given back at the end: the motor has not moved.
+    // The state of the real output, which is given back at the end: the motor has not moved.
     stepper_position stepper;
     axis_position set_position;
     int32_t step_counter;

@@ -16,10 +16,10 @@ inline constexpr uint32_t after_each_movement = 2; ///< events during the starte
 inline constexpr uint32_t always = 3;
 } // namespace event_start_mode
 
-/// Arms or disarms.
+/// Arms or disarms the event start.
 void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode);
-/// The command that an event starts. A virtual axis knows its commands by the numbers of the axis, too. True when there
-/// is none.
+/// Sets the command that an event starts. A virtual axis knows its commands by the numbers of the axis, too. Returns
+/// true when there is no such command.
 bool set_event_command(spf_rec& record, uint16_t command);
 
 } // namespace drive_emulation

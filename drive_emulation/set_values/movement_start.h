@@ -1,6 +1,6 @@
 #pragma once
 // What it takes to start a movement and to change its speed on the way, alike for the axis and its virtual axis:
-// checks, parameters in force, overrides. Functions that answer bool answer true when refused, with the
+// checks, parameters in force, overrides. Checks that return a bool return true when refused, with the
 // response error written.
 
 #include <cstdint>
@@ -22,30 +22,31 @@ inline constexpr uint32_t force_lag_error = 8;
 inline constexpr uint32_t target_wraps = 16; ///< it was counted from the position, modulo 2^32
 } // namespace start_flag
 
-/// Into the error list of the axis or of the virtual axis.
+/// Enters an error into the list of the axis or of the virtual axis.
 void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value);
 
-/// Acceleration and deceleration of the basis movements, with override, against the limits.
+/// Checks acceleration and deceleration of the basis movements, with override, against the limits.
 bool check_basis_move_para(const spf_rec& record);
-/// Whether a running movement still stops at the software ends with these decelerations in units/s^2.
+/// Checks whether a running movement still stops at the software ends with these decelerations in units/s^2.
 bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
-/// Whether the parameters may take over a running movement.
+/// Checks whether the parameters may take over a running movement.
 bool check_move_para(const spf_rec& record, bool check_limits);
-/// A target that `wraps` lies the short way, which may lead across the end of the number range.
+/// Checks a target against the software ends and the limit switches. A target that `wraps` lies the short way, which
+/// may lead across the end of the number range.
 bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
 bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
 
-/// The deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
+/// Returns the deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
 float limit_halt_a2(const spf_rec& record, float deceleration);
 
 bool set_v_override_f(spf_rec& record, uint32_t raw);
 bool set_a_override_f(spf_rec& record, uint32_t raw);
 
-/// Target, sources and move type of a command.
+/// Takes the target, the sources and the move type of a command into the record.
 bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
-/// The profile goes to this target and ends there.
+/// Lets the profile go to this target and end there.
 void set_target(spf_rec& record, const axis_position& target, bool wraps);
-/// The profile goes after this source in every cycle; with `follow` its speed is fed forward.
+/// Lets the profile go after this source in every cycle; with `follow` its speed is fed forward.
 void follow_source(spf_rec& record, const position_source& source, bool follow);
 /// Takes a parameter set over into the running movement, with these override factors.
 void set_move_para(spf_rec& record, const move_para& set, float speed_factor, float acceleration_factor);
@@ -55,14 +56,14 @@ void set_move_para_basis_sgen(spf_rec& record);
 void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg);
 
 void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function);
-/// Nothing moves any more; the target may have been reached.
+/// Ends the movement when nothing moves any more; the target may have been reached.
 void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached);
 void state_stopped_fct(pxc_axis& axis);
 
-/// A target counted from the running positioning's target, else from the set position. True when refused.
+/// Gives a target counted from the running positioning's target, else from the set position. Returns true when refused.
 bool relative_target(const spf_rec& record, int32_t distance, axis_position& target);
 
-/// Starts a positioning with `start`, which answers true when refused: then the old target stays.
+/// Starts a positioning with `start`, which returns true when refused: then the old target stays.
 template <class Start>
 bool start_positioning(spf_rec& record, const axis_position& target, Start start)
 {
@@ -94,10 +95,10 @@ inline constexpr start_code cyclic_speed_codes[] = {
     {5, start_flag::force_lag_error | start_flag::without_limit_check | start_flag::without_filters},
 };
 inline constexpr size_t virtual_cyclic_speed_codes = 3;
-/// True when the code is none of them.
+/// Gives the flags of a code. Returns true when the code is none of `codes`.
 bool find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags);
 
-/// Movements whose speed and acceleration come from the parameter set.
+/// Returns whether the speed and the acceleration of the movement come from the parameter set.
 bool runs_on_parameters(const spf_rec& record);
 inline bool is_positioning(uint16_t command)
 {

@@ -19,16 +19,16 @@ inline constexpr int32_t shortest = 3;
 inline constexpr int32_t within_period = 8;
 } // namespace modulo_direction
 
-/// From now on the offset follows the position.
+/// Lets the offset of the period follow the position from now on.
 void start_modulo_offset(pxc_axis& axis, spf_rec& record);
-/// After the position has been set anew.
+/// Finds the offset of the period again after the position has been set anew.
 void reset_modulo_offset(spf_rec& record);
 
 /// Returns the start flags for a target that is given as an absolute position. On an endless axis, one with a period
 /// whose software ends are ignored, it lies the short way across the end of the number range.
 uint32_t absolute_target_flags(const spf_rec& record);
 
-/// The endless position that a target within the period stands for, with the decelerations (units/s^2) that a
+/// Returns the endless position that a target within the period stands for, with the decelerations (units/s^2) that a
 /// running movement would stop with.
 int32_t init_cmd_modulo_move(const spf_rec& record, int32_t target, float a2_pos, float a2_neg);
 

@@ -18,7 +18,7 @@ struct pxc_error_fifo;
 
 using axis_function = void (*)(pxc_axis& axis);
 
-/// Speeds in units/s, accelerations in units/s^2.
+/// The speeds and accelerations of a movement, in units/s and units/s^2.
 struct move_para
 {
     float v_pos;
@@ -54,7 +54,7 @@ inline constexpr int32_t stays_at_end = 2;
 inline constexpr uint32_t last = 3;
 } // namespace sw_end_mode
 
-/// 100 % of the parameters.
+/// An override of this value stands for 100 % of the parameters.
 inline constexpr int32_t no_override = 10000;
 
 /// Starts a movement when a parameter becomes non-zero.
@@ -148,25 +148,25 @@ struct spf_rec
 };
 
 void init_spf_first(spf_rec& record);
-/// One cycle; true when the movement has ended in it.
+/// Runs one cycle of the profile. Returns true when the movement has ended in it.
 bool spf_cycle(pxc_axis& axis, spf_rec& record);
 /// Sets all speeds and the acceleration to 0.
 void stand_still(spf_rec& record);
 /// For set positions that do not come from the profile: keeps the output within the software ends, with its speed.
-/// True when it has come to rest at one of them.
+/// Returns true when it has come to rest at one of them.
 bool spf_sw_end(pxc_axis& axis, spf_rec& record);
 
-/// The highest speed from which a profile that loses `a` in each cycle stops within `s`.
+/// Returns the highest speed from which a profile that loses `a` in each cycle stops within `s`.
 float spf_vta(float s, float a);
 float spf_a_ta2_jolt(float s, float a);
-/// The distance still covered after this cycle when a speed falls by `a` in each cycle.
+/// Returns the distance still covered after this cycle when a speed falls by `a` in each cycle.
 float invspf_delta_x(float v, float a);
-/// The deceleration that stops from `v` exactly within `s`.
+/// Returns the deceleration that stops from `v` exactly within `s`.
 float invspf_b_ta(float s, float v);
 
-/// The position that a source shows, with a fraction of less than a unit; `otherwise` when it is no number.
+/// Returns the position that a source shows, with a fraction of less than a unit; `otherwise` when it is no number.
 axis_position sound_position(const position_source& source, const axis_position& otherwise);
-/// Distances to targets and ends may be longer than whole units can tell modulo 2^32.
+/// Returns the distance to a target or an end, which may be longer than whole units can tell modulo 2^32.
 float far_distance(const axis_position& from, const axis_position& to);
 
 } // namespace drive_emulation

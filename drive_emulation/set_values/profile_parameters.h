@@ -8,7 +8,7 @@
 namespace drive_emulation
 {
 
-/// Speeds whose way in one cycle fits into whole units; true when refused.
+/// Accepts a speed whose way in one cycle fits into whole units. Returns true when refused.
 bool check_speed(float speed);
 /// Returns the speed in units/s at which the step of a cycle just fits a position.
 float highest_speed();

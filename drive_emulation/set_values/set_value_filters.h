@@ -52,12 +52,12 @@ void filter_set_values(spf_rec& record, float acceleration);
 
 /// A movement starts: the profile continues at the position that belongs to the present output, without a jump.
 void init_spf_filter(spf_rec& record, filter_choice choice);
-/// Where the profile would continue, without a change.
+/// Returns where the profile would continue, and changes nothing.
 moving_position inv_spf_filter_x(const spf_rec& record);
-/// Cycles from the last movement of the profile to the last one of the output.
+/// Returns the cycles from the last movement of the profile to the last one of the output.
 int32_t filter_run_out(const spf_rec& record);
 
-/// New filter lengths, only while nothing moves; true when refused.
+/// These set new filter lengths, only while nothing moves. They return true when refused.
 bool init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time);
 bool wr_zv_filter_t2(pxc_axis& axis, spf_rec& record, float time);
 

@@ -51,7 +51,7 @@ struct set_value_generator
 };
 
 void init_sgen_first(pxc_axis& axis);
-/// Step 5 of an axis's cycle: cyclic functions, virtual axis, cam automat, generator.
+/// Does step 5 of an axis's cycle: it runs cyclic functions, virtual axis, cam automat, generator.
 void fctlist_sgen_cycle(pxc_axis& axis);
 /// Ends every movement of the generator at once.
 void stop_sgen_movement(pxc_axis& axis);
@@ -61,31 +61,31 @@ void wait_for_position(pxc_axis& axis);
 void update_status_cyclic_bits(pxc_axis& axis);
 
 /// Starts a movement on the profile: the parameter number of its command and start_flag bits.
-/// True when refused; then nothing has changed.
+/// Returns true when refused; then nothing has changed.
 bool init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode = 0);
-/// The set position has been shifted or set anew: the offset of the actual period follows.
+/// Lets the offset of the actual period follow a set position that has been shifted or set anew.
 void sgen_reset_modulo_offset(pxc_axis& axis);
-/// Homing movement: direction 1 or -1, 0 = stop.
+/// Starts a homing movement in the direction 1 or -1; 0 stops it.
 void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration);
-/// The set position follows a parameter, without profile and limits.
+/// Lets the set position follow a parameter, without profile and limits.
 void follow_cyclic_set_position(pxc_axis& axis);
-/// The movement brakes with its own parameters and then ends.
+/// Lets the movement brake with its own parameters and then end.
 void halt_basis_movement(pxc_axis& axis);
 
-/// Checks answer true when refused; the response error is written.
+/// These checks return true when refused; the response error is written.
 bool check_start_state(pxc_axis& axis);
 bool check_limit_switch(pxc_axis& axis, float direction);
 bool check_wr_move_active(pxc_axis& axis);         ///< 1005 while a movement is active
 bool check_move_active(const pxc_axis& axis);      ///< the same without a response
 bool sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is switched on
-/// Stops the axis with an error when a limit switch closes in the direction of movement; true = stopped.
+/// Stops the axis with an error when a limit switch closes in the direction of movement. Returns whether it has.
 bool cyclic_check_limit_switch(pxc_axis& axis);
-/// Deceleration per cycle squared of a stop, raised when a software end is near.
+/// Returns the deceleration of a stop per cycle squared, raised when a software end is near.
 float check_increase_b_sw_end(spf_rec& record, float deceleration, float time);
 /// Raises the status bit "stopped by a drive event" for its least time.
 void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record);
 
-/// Set 0: limits, 1: basis movements, 2 to 4: move configurations.
+/// Returns a parameter set: 0 has the limits, 1 the basis movements, 2 to 4 the move configurations.
 move_para& parameter_set(set_value_generator& generator, int32_t index);
 
 std::span<const parameter_binding> set_value_parameters();

@@ -25,15 +25,15 @@ void init_vax1_first(pxc_axis& axis);
 
 /// Returns true and writes the response error while a stop runs.
 bool check_not_stopping_vax1(const pxc_axis& axis);
-/// Starts a movement on the profile, with start_flag bits; true when refused, then nothing has changed.
+/// Starts a movement on the profile, with start_flag bits. Returns true when refused; then nothing has changed.
 bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags);
 /// Stops with a ramp of stop_ramp; `deceleration`, per cycle squared, is for stop_ramp::given.
 void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration = 0);
-/// At once, without a ramp.
+/// Ends the movement at once, without a ramp.
 void end_movement_vax1(pxc_axis& axis);
 /// Stops with the limit decelerations, and without a configuration with those of the basis movements.
 void stop_at_limits_vax1(pxc_axis& axis, bool drive_event);
-/// After an error.
+/// Stops the movement after an error.
 void abort_movement_vax1(pxc_axis& axis);
 
 std::span<const parameter_binding> virtual_axis_parameters();

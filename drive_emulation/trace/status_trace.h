@@ -13,7 +13,7 @@ namespace drive_emulation
 inline constexpr uint32_t trace_channels = 10;
 inline constexpr uint32_t trace_buffer_bytes = 32768;
 
-/// Parameter 129.
+/// What the trace is doing, as parameter 129 shows it.
 enum class trace_status : uint32_t
 {
     idle = 1, ///< the data are complete, parameters can be written
@@ -70,7 +70,7 @@ struct status_trace
     uint32_t trigger_event;
     float threshold;
     float window;
-    uint32_t channel_index; ///< that the channel parameters write
+    uint32_t channel_index; ///< the channel that the channel parameters write
     uint32_t data_type;     ///< of addresses
     float recording_time;   ///< s
     float sampling_time;
@@ -102,7 +102,7 @@ struct status_trace
 };
 
 void init_trac_first(pxc_axis& axis);
-/// Command 261: what has been recorded so far is the result.
+/// Ends the trace (command 261): what has been recorded so far is the result.
 void stop_trace(pxc_axis& axis);
 /// Starts with the configured parameters, at once or with the frame's start bit. `arms_only`: see status_trace.
 void start_trace(pxc_axis& axis, bool with_frame, bool arms_only);

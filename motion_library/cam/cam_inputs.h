@@ -18,7 +18,7 @@ constexpr std::optional<uint16_t> cam_index_of(uint8_t table_id)
                                                                : std::nullopt;
 }
 
-/// Adds the half and cuts the fraction off. False: the result has no 32 bits, and `factor` is unchanged.
+/// Adds the half and cuts the fraction off. Returns false when the result does not fit 32 bits; `factor` is unchanged then.
 constexpr bool to_factor(float input, double half, int32_t& factor)
 {
     const double rounded = static_cast<double>(input) + half;

@@ -89,8 +89,9 @@ inline constexpr int32_t online_start = -1;
 namespace function_mode
 {
 inline constexpr uint8_t runs_before_cam_start = 0x1; ///< the slave follows a master that is before the cam
+/// New limits of the axis do not replace those of the states.
 inline constexpr uint8_t keeps_state_limits =
-    0x2; ///< new limits of the axis do not replace those of the states
+    0x2;
 } // namespace function_mode
 
 /// What the automat's status reads.
@@ -131,7 +132,7 @@ class AutomatList
 public:
     AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Entering entering = Entering::changes);
 
-    /// The list itself, for entries that are not the automat's.
+    /// Returns the list itself, for entries that are not the automat's.
     ParameterList& list() { return list_; }
     /// Returns whether the part fits, with the release of the lock behind it. If not, the list is sent first.
     bool has_room(AutomatPart) const;
@@ -161,11 +162,11 @@ public:
         return enter(parameter.slot, value, shadow, entering);
     }
 
-    /// The events of the chosen state, from its event 0 on.
+    /// Enters the events of the chosen state, from its event 0 on.
     AutomatList& events(std::initializer_list<AutomatEvent>);
-    /// The source of the master position. A drive on a CAN bus gets it every time.
+    /// Enters the source of the master position. A drive on a CAN bus gets it every time.
     AutomatList& master(uint16_t par_id);
-    /// `number` is 1 to 4 in both.
+    /// These enter the source of a parameter event and a relative start position; `number` is 1 to 4 in both.
     AutomatList& event_source(int number, uint16_t par_id);
     AutomatList& relative_start(uint8_t number, int32_t position);
 
@@ -184,7 +185,7 @@ public:
     /// drive has taken enters its id: should the list fail, nobody starts the automat, and the next writer resets again.
     AutomatList& reset_common();
     AutomatList& reset_state(uint8_t index);
-    /// The common part and the states 0 to `states` - 1.
+    /// Resets the common part and the states 0 to `states` - 1.
     AutomatList& reset(uint8_t states);
     AutomatList& set_function_mode(uint32_t bits);
 

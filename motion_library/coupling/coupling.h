@@ -60,7 +60,7 @@ Step serve(Call<Hooks>& call, const Wish& wish)
     }
 }
 
-/// The states from `first_values` on, in which the drive has the block's program.
+/// Runs the states from `first_values` on, in which the drive has the block's program.
 template <class Hooks>
 Step stay_coupled(Call<Hooks>& call)
 {
@@ -137,7 +137,7 @@ bool commands_slave(const typename Hooks::Block& block)
 
 } // namespace coupling
 
-/// One call of a coupling block.
+/// Does one call of a coupling block.
 template <class Hooks>
 void run_coupling(typename Hooks::Block& block)
 {

@@ -397,7 +397,7 @@ Step send_program(Call<Hooks>& call)
     return send_request<Hooks>(call, program, program_answer, first_values);
 }
 
-/// The answer to a list that claims nothing. A slave that the block commands is not left to itself.
+/// Takes the answer to a list that claims nothing. A slave that the block commands is not left to itself.
 template <class Hooks>
 Step take_plain_answer(Call<Hooks>& call, uint8_t next_state)
 {
@@ -420,7 +420,7 @@ Step take_claiming_answer(Call<Hooks>& call, uint8_t next_state)
     return step ? *step : request_taken<Hooks>(call, next_state);
 }
 
-/// The states below `first_values`.
+/// Runs the states below `first_values`.
 template <class Hooks>
 Step set_up(Call<Hooks>& call)
 {

@@ -10,7 +10,7 @@ namespace motion_library::coupling
 /// Stops an axis as `MC_Stop` does, but leaves its state alone. Needs the object lock. `Step::wait`: the manager is busy.
 Step stop_slave(DRX40AXIS_typ& slave, float deceleration, uint16_t fb_id);
 
-/// Another block, a stop or an error of the drive has taken the halt out of the block's hands.
+/// Ends a halt that another block, a stop or an error of the drive has taken out of the block's hands.
 template <class Hooks>
 Step halt_lost(Call<Hooks>& call)
 {
@@ -89,7 +89,7 @@ Step wait_for_rest(Call<Hooks>& call)
     return call.halted();
 }
 
-/// The states from `running_out` on.
+/// Runs the states from `running_out` on.
 template <class Hooks>
 Step StopCoupling(Call<Hooks>& call)
 {

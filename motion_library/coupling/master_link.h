@@ -39,7 +39,7 @@ struct MasterLink
 
     /// Returns the units and the period of master values.
     const ModuloRecord& units() const;
-    /// Converts a position, rounded half away from zero. False: it has no whole number of 32 bits.
+    /// Converts a position, rounded half away from zero. Returns false when it does not fit 32 bits.
     bool to_position(float user, int32_t& drive) const;
     /// Converts a distance, which is not meant to be negative: the half unit is added whatever its sign.
     bool to_distance(float user, int32_t& drive) const;

@@ -128,7 +128,7 @@ Step end_halt(BlockCall<Block>& call)
     return call.halts_for_error() || !call.enabled() ? call.halted() : await_fresh_values(call);
 }
 
-/// Another block, a stop or an error of the drive has taken the halt out of the block's hands.
+/// Ends a halt that another block, a stop or an error of the drive has taken out of the block's hands.
 template <class Block>
 Step lose_halt(BlockCall<Block>& call)
 {
@@ -138,14 +138,14 @@ Step lose_halt(BlockCall<Block>& call)
     return shows_abort && call.enabled() ? call.aborted() : end_halt(call);
 }
 
-/// `Enable` has fallen.
+/// Ends the block after `Enable` has fallen.
 template <class Block>
 Step shut_down(BlockCall<Block>& call)
 {
     return call.go(automat_has_axis(call.object()) ? uint8_t{halting} : idle_state);
 }
 
-/// `enter` adds the entries of the halt. From here on `StartToken` is that of the start that is being halted.
+/// Sends the halt, whose entries `enter` adds. From here on `StartToken` is that of the start that is being halted.
 template <class Block, class Enter>
 Step send_halt(BlockCall<Block>& call, Enter enter)
 {
@@ -159,7 +159,7 @@ Step send_halt(BlockCall<Block>& call, Enter enter)
     return call.send(list, ListKind::movement_no_shadows, halt_answer, with_drive_blocks);
 }
 
-/// A halt that the drive refuses is followed by a stop.
+/// Takes the answer to the halt. One that the drive refuses is followed by a stop.
 template <class Block>
 Step take_halt_answer(BlockCall<Block>& call, float deceleration)
 {

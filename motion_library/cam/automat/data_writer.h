@@ -31,7 +31,7 @@ uint16_t take_common_part(CamAutCommon_typ&, DRX40AXIS_typ* slave, DRX40AXIS_typ
 class DataWriter
 {
 public:
-    /// `runs`: the drive refuses some parameters now.
+    /// `runs` tells that the automat is running, so that the drive refuses some parameters.
     DataWriter(AutomatList& automat, const MasterLink& master, bool runs)
         : automat_(automat), link_(master), master_(master), runs_(runs)
     {}
@@ -45,7 +45,7 @@ public:
     void start_mode(const CamAutCommon_typ&);
     void intervals(const CamAutCommon_typ&);
     void start_distance_and_speed(const CamAutCommon_typ&);
-    /// 0 leaves a shift's generator connected.
+    /// Enters the additive master and slave; 0 leaves a shift's generator connected.
     void additive_axes(uint16_t master, uint16_t slave, Entering);
     void sources(const CamAutCommon_typ&);
 

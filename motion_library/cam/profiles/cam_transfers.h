@@ -18,7 +18,7 @@ bool is_cam_name(const char* name);
 
 struct CamDownload
 {
-    const char* name;              ///< of the data object, or 0
+    const char* name;              ///< name of the data object, or 0
     const CamProfileData* profile; ///< without a name; the manager reads it until the answer
     bool periodic;
     uint8_t first_index;
@@ -34,7 +34,7 @@ enum class DownloadStart : uint8_t
     table_full ///< nothing is sent
 };
 
-/// `key` is the block's `DataObjectLockKey`.
+/// Asks the manager for a download. `key` is the block's `DataObjectLockKey`.
 DownloadStart send_cam_download(DRX40AXIS_typ* axis, uint8_t& key, const CamDownload& download,
                                 uint16_t fb_id);
 

@@ -9,7 +9,7 @@
 namespace motion_library
 {
 
-/// The arrays are the caller's.
+/// A table of points. The arrays are the caller's.
 struct PointTable
 {
     const float* masters; ///< 0 = the points divide `period` evenly

@@ -12,7 +12,7 @@ namespace motion_library
 struct SectionResult
 {
     uint16_t error; ///< 0 = the profile is complete; otherwise it may be partly written
-    uint16_t index; ///< of the point at which the error was found
+    uint16_t index; ///< the point at which the error was found
 
     bool operator==(const SectionResult&) const = default;
 };

@@ -30,7 +30,7 @@ struct View
 };
 using Call = BlockCall<View>;
 
-/// Behind the states of `channel_setup` and `cyclic_setup`.
+/// The states of a cam switch. Their numbers lie behind those of `channel_setup` and `cyclic_setup`.
 enum State : uint8_t
 {
     booking = 10,

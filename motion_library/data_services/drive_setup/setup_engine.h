@@ -205,7 +205,7 @@ private:
         return go(waiting_for_stop, Step::wait);
     }
 
-    /// A function that somebody has started since the stop is not this block's business.
+    /// Waits for the end of the stopped function. One that somebody has started since the stop is not this block's business.
     Step wait_for_stop()
     {
         const AxisLock lock(&axis());
@@ -241,7 +241,7 @@ private:
     }
 };
 
-/// One call of a set-up block. Results show only beside `Done`.
+/// Does one call of a set-up block. Results show only beside `Done`.
 template <class Function, class Block>
 void SetupFun(Block& block)
 {

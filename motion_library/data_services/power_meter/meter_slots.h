@@ -12,7 +12,7 @@
 namespace motion_library::power_meter
 {
 
-/// In the order in which they are placed.
+/// The figures of one period, in the order in which they are placed.
 struct Figures
 {
     uint32_t cycle_time; ///< µs
@@ -32,12 +32,12 @@ struct Reading
 /// Finds the slots of an earlier meter, or places them, and adds those that the drive has not confirmed.
 /// Returns false when that is not possible.
 bool provide_slots(MC_KQ_PowerMeter_typ& block, ParameterList& list);
-/// The drive has taken the entries.
+/// Marks the slots as confirmed, once the drive has taken the entries.
 void confirm_slots(MC_KQ_PowerMeter_typ& block);
 /// Takes back what the block has placed and the drive has not taken.
 void take_back_slots(MC_KQ_PowerMeter_typ& block);
 
-/// Returns nothing when the slots are no longer there.
+/// Returns what the slots hold, or nothing when they are no longer there.
 std::optional<Reading> read_slots(const MC_KQ_PowerMeter_typ& block);
 
 } // namespace motion_library::power_meter

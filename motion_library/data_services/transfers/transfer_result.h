@@ -41,7 +41,7 @@ Step set_up_sender(BlockCall<Block>& call, Block& block, uint8_t channel, WhenDo
     return after_transfer(call, result, request.errorId, when_done);
 }
 
-/// One call of a block whose `result` names a channel. It is 0 from a new start until `Done`, and stays when `Execute`
+/// Does one call of a block whose `result` names a channel. It is 0 from a new start until `Done`, and stays when `Execute`
 /// falls, as the channel does.
 template <class Block, class Result, class StepFunction>
 void run_set_up_block(Block& block, Result& result, uint16_t fb_id, StepFunction step)

@@ -27,12 +27,12 @@ enum class ChannelWork : uint8_t
 /// Sets up the cyclic data of a channel, and moves them once that is done.
 ChannelWork process_channel(McMod&, uint16_t channel);
 
-/// A sending drive has restarted: its receivers set themselves up again.
+/// Lets the receivers of a sending drive that has restarted set themselves up again.
 void ClearMasterInInformation(const McMod& sender);
 
-/// PLCopen state of an axis that somebody else commands.
+/// Sets the PLCopen state of an axis that somebody else commands.
 void setAxisState(McObj&);
-/// PLCopen state after the new command of a moving block has failed.
+/// Sets the PLCopen state after the new command of a moving block has failed.
 void setAxisStateAfterUpdateError(McObj&);
 
 } // namespace motion_library

@@ -10,16 +10,16 @@ namespace motion_library
 struct McMod;
 struct McObj;
 
-/// Called once for each axis that comes up, before blocks may use it.
+/// Frees the locks of an axis that comes up, before blocks may use it.
 void free_axis_locks(McObj&);
-/// Called once for a channel, before its two axes come up.
+/// Frees the locks of a channel, once, before its two axes come up.
 void free_channel_locks(McMod&);
 
-/// Called in addition when the drive has restarted.
+/// These void what the library remembers of a drive that has restarted.
 void forget_axis_values(McObj&);
 void forget_channel_values(McMod&);
 
-/// The drive has its own controller settings again.
+/// Forgets the saved controller settings, when the drive has its own again.
 void forget_saved_settings(McMod&);
 
 } // namespace motion_library

@@ -11,7 +11,7 @@
 namespace motion_library
 {
 
-/// In drive units. A speed stands in the fraction.
+/// One set value in drive units. A speed stands in the fraction.
 struct SetValue
 {
     int32_t units;
@@ -24,7 +24,8 @@ std::optional<SetValue> to_set_position(const ModuloRecord&, CyclicSetPosition_t
 
 /// Returns the index of the axis's own receive channel, else that of a free one, else nothing.
 std::optional<uint8_t> find_set_value_channel(const DRX40AXIS_typ& axis);
-/// Needs the receive lock and the axis's place. A channel that the axis has already keeps its `ownerFbId`.
+/// Books a receive channel for the axis. It needs the receive lock and the axis's place. A channel that the axis has
+/// already keeps its `ownerFbId`.
 void book_set_value_channel(DRX40AXIS_typ& axis, uint8_t channel, uint16_t fb_id);
 
 /// Asks the manager for the axis's place. Returns whether the request is on its way, under the list lock.

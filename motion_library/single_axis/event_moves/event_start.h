@@ -11,7 +11,7 @@
 namespace motion_library
 {
 
-/// In drive units.
+/// An event and the movement that it starts, in drive units.
 struct EventStart
 {
     EventInput_typ event;
