@@ -1,7 +1,7 @@
 #pragma once
 
-// Subjects and actions of the NC actions, and the statuses that they return. An NC action is the one call that commands an object:
-// the subject says what of it is meant, the action what is to be done.
+// Subjects and actions of the NC actions, and the statuses that they return. An NC action is the one call
+// that commands an object: the subject says what of it is meant, the action what is to be done.
 
 #include <cstdint>
 

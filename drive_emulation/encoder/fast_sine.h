@@ -1,5 +1,5 @@
-// A quick sine and cosine for what runs in every cycle.
 #pragma once
+// A quick sine and cosine for what runs in every cycle.
 
 namespace drive_emulation
 {

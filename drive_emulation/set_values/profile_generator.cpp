@@ -125,7 +125,7 @@ float speed_in_front_of_end(float distance, float deceleration, float speed)
     return far_away ? speed : spf_vta(distance, deceleration);
 }
 
-/// Slows down in front of a software end. Answers the error that tells so when the movement ends there.
+/// Slows down in front of a software end. Returns the error that tells so when the movement ends there.
 uint16_t stop_at_sw_end(const spf_rec& record, speed_request& request)
 {
     if (record.move_sw_end_mode & sw_end_mode::passes_ends)

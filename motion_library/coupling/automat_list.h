@@ -90,8 +90,7 @@ namespace function_mode
 {
 inline constexpr uint8_t runs_before_cam_start = 0x1; ///< the slave follows a master that is before the cam
 /// New limits of the axis do not replace those of the states.
-inline constexpr uint8_t keeps_state_limits =
-    0x2;
+inline constexpr uint8_t keeps_state_limits = 0x2;
 } // namespace function_mode
 
 /// What the automat's status reads.

@@ -61,16 +61,16 @@ struct Settings
 class Clock
 {
 public:
-    /// Since the controller exists. Looking does not move the clock.
+    /// Returns the time since the controller exists. Looking does not move the clock.
     Usec now() const { return Usec(platform::run_time_usec()); }
     CalendarTime calendar() const { return platform::calendar_now(); }
-    /// What the I/O system's clocks, data points and time stamps show.
+    /// Returns what the I/O system's clocks, data points and time stamps show.
     uint32_t io_time() const;
     /// In cycles of that task ("Cyclic #1"), each reading of the clock finds so much time passed since the one before.
     void set_reading_cost(const std::string& task, Usec cost);
 };
 
-/// One at a time in a process. The destructor stops it and reports the complaints.
+/// A controller with its modules. A process has one at a time. The destructor stops it and reports the complaints.
 class Controller
 {
 public:
@@ -81,14 +81,14 @@ public:
 
     // Before the start.
     void load(const std::vector<std::string>& deliverables);
-    /// A data module.
+    /// Installs a data module.
     void add(const ModuleImage& module);
-    /// A process variable, zeroed; the same one for the same name.
+    /// Returns a process variable, zeroed; the same one for the same name.
     template <class T>
     T& variable(const std::string& name);
     template <class T>
     T* array(const std::string& name, uint32_t dimension);
-    /// A POWERLINK interface; `bus(...).drive(3)` is a drive on it.
+    /// Returns a POWERLINK interface; `bus(...).drive(3)` is a drive on it.
     PlkBus& bus(const std::string& interface_name, Usec cycle);
 
     // Life.
@@ -96,24 +96,25 @@ public:
     void stop();
     /// Stops and starts the modules; memory, kernel objects and the system's record stay.
     void restart_modules();
-    /// These are sleeps of the test.
+    /// These let the machine run while the test sleeps.
     void run(Usec time);
     void cycles(int count, int task_class = 1);
-    /// The condition is asked after every cycle of class 1. False = the limit has passed.
+    /// Runs until the condition holds; it is asked after every cycle of class 1. Returns false when the limit has passed.
     bool run_until(const std::function<bool()>& condition, Usec limit);
-    /// In real time, `factor` times as fast, while `go_on` returns true after every cycle of class 1.
+    /// Runs in real time, `factor` times as fast, while `go_on` returns true after every cycle of class 1.
     void run_paced(double factor, const std::function<bool()>& go_on);
 
     // User programs and function blocks.
-    /// Once in each cycle; `early` = before the programs of modules, where a test plays the I/O. Returns the program's id.
+    /// Runs `body` once in each cycle; with `early` before the programs of modules, where a test plays the I/O. Returns
+    /// the program's id.
     int program(int task_class, std::function<void()> body, bool early = false);
     void end_program(int id);
-    /// Once, in the next cycle; returns afterwards. An exception comes out here.
+    /// Runs `body` once, in the next cycle, and returns afterwards. An exception comes out here.
     void in_cycle(int task_class, const std::function<void()>& body);
     /// Calls the function that the record names, in whichever module exports it.
     template <class Block>
     void call(Block& block);
-    /// An exported function of a module; "" = of any. Throws when it is missing.
+    /// Returns an exported function of a module; "" = of any. Throws when it is missing.
     template <class Function>
     Function* function(const char* module, const char* exported_name);
     std::vector<ProgramInfo> programs() const;
@@ -124,7 +125,7 @@ public:
     void fail(const char* function, Status status, int from_call = 1, int times = 1);
     /// The action may run or block other tasks.
     void before(const char* function, int nth_call, std::function<void()> action);
-    /// Since the controller exists.
+    /// Returns the number of calls since the controller exists.
     int calls_of(const char* function) const;
     /// Runs `call` again and again, each time with `urgent_task` coming in one step later, until `call` has no further
     /// step. Steps are those of modules built with -fsanitize-coverage=trace-pc.
@@ -134,7 +135,7 @@ public:
     void hold(const char* task);
     void release(const char* task);
     std::vector<TaskInfo> tasks() const;
-    /// Bytes that wait in a FIFO. Throws when there is none of that name.
+    /// Returns the bytes that wait in a FIFO. Throws when there is none of that name.
     uint32_t fifo_filling(const char* name) const;
 
     // Looking.
@@ -147,7 +148,7 @@ public:
     /// Components, units, texts and the other services of the component framework.
     Framework& framework() { return platform::framework(); }
     Clock& clock() { return clock_; }
-    /// An NC object, as `ncalloc` finds it. Throws when the answer is not the expected one.
+    /// Returns an NC object, as `ncalloc` finds it. Throws when the answer is not the expected one.
     template <class T = void>
     T* nc(uint16_t kind, uint16_t node, uint16_t type, uint16_t channel, uint16_t expected = 0);
 
@@ -170,8 +171,8 @@ private:
 
     Settings settings_;
     std::vector<std::string> deliverables_;
-    std::map<const char*, void*>
-        block_functions_; ///< by the address of the name, which each record type has once
+    /// The key is the address of the name, which each record type has once.
+    std::map<const char*, void*> block_functions_;
     std::vector<std::string> expected_complaints_;
     Clock clock_;
 };

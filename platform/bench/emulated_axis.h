@@ -21,22 +21,23 @@ struct AxisOptions
     uint16_t node = 0;      ///< of an emulated drive; 0 = one for each axis
     uint16_t channel = 1;   ///< of the drive, 1 to 3
     uint16_t type = ncAXIS; ///< or ncV_AXIS
-    std::string simulation =
-        "STANDARD";              ///< "OFF", "STANDARD" or "COMPLETE"; an axis with I/O variables may be "OFF"
+    /// "OFF", "STANDARD" or "COMPLETE". An axis with I/O variables may be "OFF".
+    std::string simulation = "STANDARD";
     std::string attributes = {}; ///< further ones for the axis in the deployment: `PLCopen_ModPos="1000,0"`
     /// Changes the start parameters of a linear axis that can move at once.
     std::function<void(DRX40AXIS_typ&)> parameters = {};
 };
 
-/// Before the start of the controller. A configuration module of one's own comes after the last axis.
+/// Adds an emulated axis, before the start of the controller, and returns its structure. A configuration module of
+/// one's own comes after the last axis.
 DRX40AXIS_typ& emulated_axis(Controller& controller, const std::string& name,
                              const AxisOptions& options = {});
 
-/// An axis of a drive on a simulated POWERLINK bus; without simulation unless the options have one.
+/// Returns an axis of a drive on a simulated POWERLINK bus; without simulation unless the options have one.
 DRX40AXIS_typ& powerlink_axis(Controller& controller, const std::string& name, PlkBus& bus, uint16_t node,
                               AxisOptions options = {.simulation = "OFF"});
 
-/// The start parameters that an axis gets by itself.
+/// Sets the start parameters that an axis gets by itself.
 void set_linear_axis_parameters(DRX40AXIS_typ& axis);
 
 } // namespace bench

@@ -28,7 +28,7 @@ public:
     Framework();
     ~Framework();
 
-    /// A component of that name, made when it is first asked for.
+    /// Returns a component of that name, made when it is first asked for.
     XpIfl::Pointer<vorta::IRegistry> component(const std::string& name);
     /// Takes one of the framework's own services away, and brings it back.
     void remove(const std::string& service);
@@ -37,7 +37,7 @@ public:
     void text(const std::string& name_space, const std::string& id, const std::string& language,
               std::string text);
     void unit(const std::string& id, std::vector<Unit> by_system);
-    /// What a service tells about itself, as XML; "" = there is none of that name.
+    /// Returns what a service tells about itself, as XML; "" = there is none of that name.
     std::string dump(const std::string& service);
 
     vorta::IServiceRegistry& registry();

@@ -23,7 +23,7 @@ public:
     // To the drive.
     Answer open_write(uint16_t par_id, uint32_t length);
     bool writing() const { return target_ != 0; }
-    /// The parameter that the block is for.
+    /// Returns the parameter that the block is for.
     uint16_t target() const { return target_; }
     /// Takes what the segment holds; `complete` once the last one has arrived.
     Answer write_segment(const Request& request, bool last, bool& complete);

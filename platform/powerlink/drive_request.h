@@ -16,7 +16,7 @@ struct Request
     std::string data = {};     ///< of a write
     uint32_t segment_size = 0; ///< bytes of a data block that one request carries
 
-    /// The start of the data as a number; missing bytes are 0.
+    /// Returns the start of the data as a number; missing bytes are 0.
     template <class T>
     T value() const
     {

@@ -8,7 +8,7 @@ namespace platform::powerlink
 
 class SimulatedDrive;
 
-/// Serves parameters that are more than a stored value. False = the request is for an ordinary one.
+/// Serves parameters that are more than a stored value. Returns false when the request is for an ordinary one.
 bool serve_special_parameter(SimulatedDrive& drive, const Request& request, Answer& answer);
 
 } // namespace platform::powerlink

@@ -25,7 +25,7 @@ struct SoftwareModule
     bool present() const { return length != 0 && version != 0; }
 };
 
-/// What an image says of itself; an empty module for data that are no image.
+/// Returns what an image says of itself; an empty module for data that are no image.
 SoftwareModule module_of_image(const std::string& image);
 
 enum class SoftwareKind
@@ -51,7 +51,7 @@ public:
     }
 
     void receive(SoftwareKind kind, const std::string& image);
-    /// False when nothing was received.
+    /// Returns false when nothing was received.
     bool burn(uint64_t now);
     /// 0 busy, 16 done, bit 7 error; stays until the reset.
     uint8_t burn_status(uint64_t now) const;

@@ -26,7 +26,7 @@ public:
     const std::string* find(uint8_t channel, uint16_t par_id);
     /// Returns whether a request may name the parameter.
     bool exists(uint8_t channel, uint16_t par_id);
-    /// Takes the bytes that belong to the parameter out of a request. False = no such parameter.
+    /// Takes the bytes that belong to the parameter out of a request. Returns false when there is no such parameter.
     bool write(uint8_t channel, uint16_t par_id, const std::string& data);
 
 private:

@@ -86,7 +86,7 @@ private:
 /// Before and after the programs of a cycle.
 void copy_inputs(uint32_t task_class, uint64_t cycle_start);
 void copy_outputs(uint32_t task_class);
-/// The next due cycle of a bus, UINT64_MAX when there is none.
+/// Returns the next due cycle of a bus, UINT64_MAX when there is none.
 uint64_t next_bus_cycle();
 /// All buses whose cycle is due; comes before the task classes of the same moment.
 void run_bus_cycle(uint64_t now);

@@ -30,7 +30,7 @@ class PlkBus
 public:
     PlkBus(std::string interface_name, uint32_t number, uint32_t cycle_time);
 
-    /// The drive with this node number; made when it is asked for first.
+    /// Returns the drive with this node number; made when it is asked for first.
     SimulatedDrive& drive(uint16_t node);
     SimulatedDrive* find(uint16_t node);
     const std::map<uint16_t, std::unique_ptr<SimulatedDrive>>& drives() const { return drives_; }

@@ -110,7 +110,7 @@ public:
         const std::string* value = values_.find(channel, par_id);
         return Request{.data = value != nullptr ? *value : std::string()}.value<T>();
     }
-    /// A data block that the controller may read, or that it has written. `index` for those that have several.
+    /// Returns a data block that the controller may read, or that it has written. `index` for those that have several.
     std::string& block(uint16_t par_id, uint16_t index = 0, uint8_t channel = 0)
     {
         return blocks_[{channel, par_id, index}];
@@ -123,7 +123,7 @@ public:
     /// Answers in place of the drive; `false` leaves the request to the drive.
     using Script = std::function<bool(const Request&, Answer&)>;
     void script(uint16_t par_id, Script script) { scripts_[par_id] = std::move(script); }
-    /// All requests that have reached the drive, in order.
+    /// Returns all requests that have reached the drive, in order.
     const std::vector<Request>& requests() const { return requests_; }
     int written(uint16_t par_id) const;
 

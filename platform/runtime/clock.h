@@ -20,7 +20,7 @@ void set_calendar_start(const CalendarTime& start);
 /// Sets what `GetTimeOffset` returns; the calendar itself does not change.
 void set_time_offset(int16_t minutes);
 
-/// What it shows now. Looking does not move the clock.
+/// Returns what it shows now. Looking does not move the clock.
 CalendarTime calendar_now();
 
 } // namespace platform

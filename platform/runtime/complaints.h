@@ -11,7 +11,7 @@ namespace platform
 /// printf-style; the name of the calling task is put in front.
 void complain(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// All complaints since the controller exists.
+/// Returns all complaints since the controller exists.
 std::vector<std::string>& complaints();
 
 } // namespace platform

@@ -49,21 +49,21 @@ public:
     /// Lets the cycles in progress end. The caller must not be one of them.
     void stop();
     bool started() const { return started_; }
-    /// Run time at which the class begins its next cycle.
+    /// Returns the run time at which the class begins its next cycle.
     uint64_t next_start(int task_class) const { return classes_[task_class].next_start; }
     /// Starts the task that serves the POWERLINK buses. To be called after a bus was added.
     void serve_buses();
 
-    /// Answers the program's id, 0 = the class is not configured.
+    /// Returns the program's id, 0 = the class is not configured.
     uint32_t add_program(int task_class, Stage stage, std::function<void()> body, const std::string& name);
     bool end_program(uint32_t id);
-    /// 0 = no such program.
+    /// Returns the class of a program, or 0 when there is no such program.
     int class_of_program(uint32_t id) const;
     std::vector<ProgramInfo> programs() const;
-    /// Takes out what modules have left behind, while no cycle runs; answers the names.
+    /// Takes out what modules have left behind, while no cycle runs; returns the names.
     std::vector<std::string> drop_dynamic_programs();
 
-    /// Answers the subscription, 0 = failed.
+    /// Returns the subscription, 0 = failed.
     uint32_t subscribe(int task_class, uint32_t task, uint32_t mask);
     bool unsubscribe(uint32_t subscription);
 

@@ -40,7 +40,7 @@ public:
     std::string text() const;
     void clear() { records_.clear(); }
 
-    /// Gives the record its id and time. Answers the id.
+    /// Gives the record its id and time. Returns the id.
     int32_t enter(EventRecord record);
 
 private:
@@ -70,10 +70,10 @@ private:
     std::deque<Place> logs_;
 };
 
-/// What a blob holds, as texts; numbers in decimal.
+/// Returns what a blob holds, as texts; numbers in decimal.
 std::vector<std::string> blob_values(const void* blob, uint32_t length);
 
-/// Text of an event with its values put in; an unknown event shows its id and the values.
+/// Returns the text of an event with its values put in; an unknown event shows its id and the values.
 std::string event_text(uint32_t event_id, const std::vector<std::string>& values);
 
 } // namespace platform

@@ -22,7 +22,7 @@ public:
     std::string read(const std::string& name) const;
     void write(const std::string& name, std::string_view content);
     bool exists(const std::string& name) const;
-    /// Names in the device's folder, ordered by bytes; folders included.
+    /// Returns the names in the device's folder, ordered by bytes; folders included.
     std::vector<std::string> names(const std::string& folder = "") const;
     std::string folder() const { return folder_.string(); }
 
@@ -30,7 +30,7 @@ public:
     void full(bool full) { full_ = full; }
     bool is_full() const { return full_; }
 
-    /// The host's path of a file; empty when the name would leave the device.
+    /// Returns the host's path of a file; empty when the name would leave the device.
     std::filesystem::path path(std::string name) const;
 
 private:
@@ -47,13 +47,13 @@ public:
     /// Removes the temporary folders.
     ~FileDevices();
 
-    /// The device; a new one gets a temporary folder that ends with the controller.
+    /// Returns the device; a new one gets a temporary folder that ends with the controller.
     Files& device(const std::string& name);
-    /// A device on a folder of the user, which stays.
+    /// Returns a device on a folder of the user, which stays.
     Files& device(const std::string& name, const std::filesystem::path& folder);
-    /// NULL = no such device. "USER" exists from the start.
+    /// Returns the device of that name, or NULL. "USER" exists from the start.
     Files* find(const char* name);
-    /// The host's path; 7201, or 7202 for a name that leaves the device.
+    /// Gives the host's path. Returns 7201 for an unknown device, or 7202 for a name that leaves the device.
     Status path(const char* device, const char* name, std::filesystem::path& out);
 
 private:

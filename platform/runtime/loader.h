@@ -22,14 +22,14 @@ public:
     void call_exit();
     void close();
 
-    /// Opens a copy of a loaded module's file, with globals of its own, and runs its phase 0; its phase 1 comes with the
-    /// others. Answers the handle in the module table, 0 = failed.
+    /// Opens a copy of a loaded module's file, with globals of its own, and runs its phase 0; its phase 1 comes with
+    /// the others. Returns the handle in the module table, 0 = failed.
     uint32_t open_copy(const std::string& module, const std::string& name);
 
     bool empty() const { return modules_.empty(); }
-    /// An exported function of one module or, with an empty name, of any; NULL = missing.
+    /// Returns an exported function of one module or, with an empty name, of any; NULL = missing.
     void* function(const std::string& file, const char* name) const;
-    /// Whether an address lies in a loaded module.
+    /// Returns whether an address lies in a loaded module.
     bool contains(const void* address) const;
 
 private:

@@ -31,7 +31,7 @@ public:
     const std::vector<LogEntry>& entries() const { return entries_; }
     bool has(uint32_t number) const;
     bool has(uint32_t number, uint32_t info, const std::string& text) const;
-    /// All entries, one a line; for messages of tests.
+    /// Returns all entries, one a line; for messages of tests.
     std::string text() const;
     void clear() { entries_.clear(); }
 

@@ -29,7 +29,7 @@ struct ModuleImage
     /// Not in the form of data modules, but plain bytes (images of drive software); `sections` and `info` don't count.
     std::string raw = {};
 
-    /// The image in one piece. Each section begins at a multiple of 4.
+    /// Returns the image in one piece. Each section begins at a multiple of 4.
     std::string bytes() const;
 };
 
@@ -43,12 +43,12 @@ public:
     uint8_t kind() const { return image_[kind_at]; }
     uint32_t size() const;
     uint32_t section_count() const { return image_[section_count_at]; }
-    /// False when the image has no such section or its place makes no sense.
+    /// Returns false when the image has no such section or its place makes no sense.
     bool section(uint32_t number, uint32_t& start, uint32_t& length) const;
     /// From the module's information, 0 when it cannot be read.
     uint8_t nc_type() const;
     uint16_t version() const;
-    /// False when the name is none.
+    /// Returns false when the name is none.
     bool name(char (&text)[12]) const;
 
 private:

@@ -35,7 +35,7 @@ public:
         int attached = 0;
     };
 
-    /// Answers the module's handle.
+    /// Returns the module's handle.
     uint32_t add(const ModuleImage& image);
     /// Enters an image that stands in memory, under the name in its header.
     Status install(void* image, uint8_t memory_type, uint32_t& handle);
@@ -48,7 +48,7 @@ public:
     Entry* find(uint32_t handle);
     Entry* find(const char* name);
     const Entry* find_image(const void* image) const;
-    /// The first module from this handle on; NULL = end.
+    /// Returns the first module from this handle on; NULL = end.
     Entry* next_from(uint32_t handle);
     /// A section of an installed module, of an inner object or of an image anywhere in memory.
     Status section(const void* module, uint32_t number, ModuleSection& out) const;

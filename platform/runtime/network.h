@@ -44,13 +44,13 @@ public:
 
     /// The server reads this as one segment.
     void send(std::string_view segment);
-    /// What has arrived since the last call.
+    /// Returns what has arrived since the last call.
     std::string received();
     /// From now on only so many bytes more get through, until the next call.
     void take(size_t bytes) { connection_->to_client.room = bytes; }
     void close() { connection_->to_server.closed = true; }
     void reset() { connection_->reset = true; }
-    /// Whether the server has not closed the connection, and accepts the port at all.
+    /// Returns whether the server has not closed the connection, and accepts the port at all.
     bool open() const { return !connection_->to_client.closed && !connection_->reset; }
 
 private:

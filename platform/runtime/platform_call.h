@@ -26,7 +26,7 @@ class CallPoint
 public:
     constexpr explicit CallPoint(const char* name) : name_(name) {}
 
-    /// True when this call is steered to fail with `status`.
+    /// Returns true when this call is steered to fail with `status`.
     bool arrive(Status& status) { return ++calls_ >= next_steered_ && arrive_steered(status); }
 
 private:

@@ -21,10 +21,10 @@ public:
         std::unique_ptr<uint64_t[]> memory;
     };
 
-    /// The address of the new variable, or of the one that has this name already.
+    /// Returns the address of the new variable, or of the one that has this name already.
     void* add(const std::string& name, uint32_t length, uint32_t dimension = 1);
     const Variable* find(const char* name) const;
-    /// The variable in which an address lies.
+    /// Returns the variable in which an address lies.
     const Variable* find(uint32_t address) const;
 
     /// Complains about each variable behind which somebody has written.

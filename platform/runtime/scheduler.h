@@ -71,8 +71,8 @@ struct Task final : KernelObject
     Task() : KernelObject(own_kind) {}
 
     uint32_t priority = 0;
-    uint32_t urgency =
-        0;             ///< the priority, raised while somebody more urgent waits for a section that it holds
+    /// The priority, raised while somebody more urgent waits for a section that the task holds.
+    uint32_t urgency = 0;
     uint64_t turn = 0; ///< order in which tasks became ready
 
     WaitFor wait_for = WaitFor::nothing;
@@ -115,10 +115,10 @@ public:
     void end();
     bool running() const { return current_ != nullptr; }
 
-    // Objects. `find` answers nullptr for id 0 and complains about an id that is not valid any more.
+    // Objects. `find` returns nullptr for id 0 and complains about an id that is not valid any more.
     template <class Object>
     Object* find(uint32_t id);
-    /// The same without a complaint.
+    /// Does the same without a complaint.
     KernelObject* find_any(uint32_t id)
     {
         return id && id <= objects_.size() ? objects_[id - 1].get() : nullptr;
@@ -230,7 +230,7 @@ public:
 
 /// Valid until the task ends; empty when no controller exists.
 const char* current_task_name();
-/// Virtual microseconds since the controller exists.
+/// Returns the virtual microseconds since the controller exists.
 uint64_t run_time_usec();
 /// Parks the calling task for good; the run fails with this text.
 [[noreturn]] void end_run(const std::string& reason);

@@ -19,7 +19,7 @@ class SocketLayer
 {
 public:
     virtual ~SocketLayer() = default;
-    virtual int open() = 0; ///< answers a descriptor, like `accept`
+    virtual int open() = 0; ///< returns a descriptor, like `accept`
     virtual int allow_address_reuse(int fd) = 0;
     virtual int bind(int fd, const SocketAddress& address) = 0;
     virtual int connect(int fd, const SocketAddress& address) = 0;

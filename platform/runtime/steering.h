@@ -14,7 +14,7 @@ struct Steering
 {
     static void fail(const std::string& function, Status status, uint32_t from_call, uint32_t times);
     static void before(const std::string& function, uint32_t nth_call, std::function<void()> action);
-    /// Calls since the controller exists.
+    /// Returns the calls since the controller exists.
     static uint32_t calls_of(const std::string& function);
     /// Forgets all orders and counts.
     static void reset();

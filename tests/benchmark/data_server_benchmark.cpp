@@ -95,7 +95,7 @@ struct Client
         const BufferRef text = answer(message);
         return {text.data, text.length};
     }
-    /// Everything that the client gets unasked in one step. Answers the number of texts.
+    /// Everything that the client gets unasked in one step. Returns the number of texts.
     int step()
     {
         int texts = 0;

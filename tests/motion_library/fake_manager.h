@@ -126,8 +126,8 @@ public:
     std::map<std::pair<uint16_t, uint16_t>, Handler> handlers;
     /// For handlers: the answer comes in the next cycle.
     void next_cycle(std::function<void()> answer) { answers_.push_back(std::move(answer)); }
-    std::map<uint16_t, std::pair<uint16_t, uint16_t>>
-        types; ///< type code and length of parameters, else 7 and the length of the table
+    /// The type code and the length of parameters. Any other one has type 7 and the length of the table.
+    std::map<uint16_t, std::pair<uint16_t, uint16_t>> types;
     motion_library::EncoderData position_data = {};     ///< of the encoder that is asked for
     std::function<void(DRX40AXIS_typ&)> home = nullptr; ///< what the drive does in a homing
     uint16_t list_status = 0;                           ///< answer of `ncalloc` for the manager's own record

@@ -16,8 +16,8 @@ using ParIds = std::vector<uint16_t>;
 struct NetworkCoupling : testing::Test
 {
     ManagedDrive drive;
-    DRX40AXIS_typ& other_axis =
-        axis_structure(axis_of(drive.node, 1)); ///< on the second channel of the same drive
+    /// This axis is on the second channel of the same drive.
+    DRX40AXIS_typ& other_axis = axis_structure(axis_of(drive.node, 1));
     NetCouplingRequest request{.master_axis = &other_axis,
                                .par_id = 428,
                                .send_channel = 1,

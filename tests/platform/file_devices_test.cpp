@@ -10,7 +10,7 @@ using namespace bench;
 namespace
 {
 
-/// Repeats the call as modules do. Answers how often it was busy.
+/// Repeats the call as modules do. Returns how often it was busy.
 template <class Call>
 int run(void (*function)(Call*), Call& call)
 {

@@ -50,7 +50,7 @@ extern "C" __attribute__((visibility("default"))) bool sample_enters(volatile ui
     return true;
 }
 
-/// Throws `text`, sleeps while it handles the exception, throws it on and answers whether the same text arrived.
+/// Throws `text`, sleeps while it handles the exception, throws it on and returns whether the same text arrived.
 extern "C" __attribute__((visibility("default"))) bool sample_rethrows(const char* text)
 {
     // Containers and exceptions come from the module's own C++ library.

@@ -27,8 +27,8 @@
 struct MachineAxis
 {
     DRX40AXIS_typ* axis;
-    float
-        acceleration; ///< of the test's movements, in user units: a quarter of the limit leaves slaves room to follow
+    /// The acceleration of the test's movements, in user units: a quarter of the limit leaves slaves room to follow.
+    float acceleration;
     MC_Power_typ power{.Axis = axis, .Enable = true};
     MC_Home_typ home{.Axis = axis, .HomingMode = 1};
     MC_MoveAbsolute_typ move{.Axis = axis};

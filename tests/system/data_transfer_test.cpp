@@ -63,7 +63,7 @@ struct DataTransfer : testing::Test
         return object->action_table->ncaction_hw(object, subject, action);
     }
 
-    /// Runs a transfer that the axis structure describes. Answers 0 or the error number.
+    /// Runs a transfer that the axis structure describes. Returns 0 or the error number.
     uint16_t transfer(DRX40AXIS_typ& target, uint16_t subject, uint16_t action)
     {
         EXPECT_EQ(act(target, subject, action), action_status::accepted);

@@ -20,9 +20,9 @@ public:
     /// One at a time uses the room. The text ends with NUL.
     ParsedMessage(char* text, ParserRoom& room);
 
-    /// NULL = the text is not exactly one object, or it is nested too deeply.
+    /// Returns the object, or NULL when the text is not exactly one object, or it is nested too deeply.
     const JsonValue* object() const { return end_ && document_.IsObject() ? &document_ : nullptr; }
-    /// The NUL behind it.
+    /// Returns the NUL behind it.
     char* end() const { return end_; }
 
 private:

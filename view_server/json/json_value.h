@@ -13,7 +13,7 @@
 namespace vorta::View
 {
 
-/// Of objects and arrays in a request: the stack of a task is small.
+/// Objects and arrays in a request nest so deep at most: the stack of a task is small.
 inline constexpr int deepest_nesting = 64;
 
 /// The library doesn't ask whether it got memory.
@@ -30,7 +30,7 @@ using JsonValue = JsonDocument::ValueType;
 
 inline llvm::StringRef textOf(const JsonValue& text) { return {text.GetString(), text.GetStringLength()}; }
 
-/// The first member of that name; NULL when there is none, or the value is no object.
+/// Returns the first member of that name; NULL when there is none, or the value is no object.
 inline const JsonValue* findMember(const JsonValue& value, llvm::StringRef name)
 {
     if (value.IsObject())
@@ -46,14 +46,14 @@ inline const JsonValue& nullValue()
     return null;
 }
 
-/// As above, with a null value for what is missing.
+/// Returns the first member of that name, or a null value when there is none.
 inline const JsonValue& member(const JsonValue& value, llvm::StringRef name)
 {
     const JsonValue* found = findMember(value, name);
     return found ? *found : nullValue();
 }
 
-/// Nothing for an object, an array, and an integer of more than 32 bits.
+/// Returns a value as a scalar, or nothing for an object, an array, and an integer of more than 32 bits.
 inline std::optional<Value> scalarOf(const JsonValue& value)
 {
     switch (value.GetType()) {

@@ -27,13 +27,13 @@ public:
         : out_(buffer), presentation_(presentation), display_(display)
     {}
 
-    /// For the next texts.
+    /// Sets how the next texts show their values.
     void setPresentation(Presentation presentation) { presentation_ = presentation; }
 
     /// Ends the text that was written, if any, and begins the next one. With `revert` the unfinished text is dropped
     /// instead; complete ones stay.
     void newStream(bool revert);
-    /// Inside an object, after a key.
+    /// Returns whether the writer stands behind a key in an object.
     bool awaitsValue() const;
 
     IDataSet& setValidator(IValidate& validator) override;

@@ -24,7 +24,7 @@ public:
     TimePrinter(unsigned long seconds, short milliseconds, short offsetMinutes);
     explicit TimePrinter(const DTStructure& time);
 
-    /// At most `size` - 1 characters, then a NUL. Answers the number of characters.
+    /// At most `size` - 1 characters, then a NUL. Returns the number of characters.
     int print(const char* format, char* out, unsigned size);
     /// With '?' for each character of a field that is no separator.
     int printWildcards(const char* format, char* out, unsigned size);

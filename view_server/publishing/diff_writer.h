@@ -19,7 +19,7 @@ public:
         : last_(last), result_(result), parameters_(parameters), object_(object), method_(method)
     {}
 
-    /// Ends the update. False = there was no change.
+    /// Ends the update. Returns false when there was no change.
     bool finish();
     /// The getter has failed: the client gets nothing of this pass, and everything with the next one.
     void drop();

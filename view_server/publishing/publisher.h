@@ -29,7 +29,7 @@ public:
 
     /// Begins, or begins anew: the client gets the whole value. Negative = the getter can't be published.
     long initialize(const ParameterList& parameters, RequestResult& result);
-    /// Writes the changes since the last time, or the getter's error. False = nothing to tell.
+    /// Writes the changes since the last time, or the getter's error. Returns false when there is nothing to tell.
     bool check(RequestResult& result);
 
 private:

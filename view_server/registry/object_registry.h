@@ -29,17 +29,18 @@ public:
     long removeComponent(XpIfl::Pointer<IRegistry>& component);
 
     // For sessions.
-    /// The getter's status, or `view_status::pending`: then the client gets the value from its asynchronous result.
+    /// Returns the getter's status, or `view_status::pending`: then the client gets the value from its asynchronous
+    /// result.
     long callGetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters, IDataSet& out,
                     IClientListener& client);
-    /// 0 = the setter was called; `result` hears how it ends.
+    /// Returns 0 when the setter was called; `result` hears how it ends.
     long callSetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters, IDataGet& in,
                     IResult& result, ISession& session);
     /// Without a value, and whatever becomes of it. An object need not have such a setter.
     void notifySetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
                       ISession& session);
     bool objectActive(llvm::StringRef object);
-    /// As above; also tells the getter that every subscriber gets, if there is one.
+    /// Returns whether the object is registered, and gives the getter that every subscriber gets, if there is one.
     bool connectObject(llvm::StringRef object, std::string& autoGetter);
     /// Also guards what sessions know of the objects.
     KQ::Core::Mutex& mutex() { return mutex_; }

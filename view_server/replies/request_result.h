@@ -26,7 +26,7 @@ public:
     explicit RequestResult(JsonWriter& writer) : writer_(writer) {}
 
     JsonWriter& writer() { return writer_; }
-    /// Whether anything was written.
+    /// Returns whether anything was written.
     bool hasOutput() const { return hasOutput_; }
 
     /// The next reply answers this request.
@@ -39,7 +39,7 @@ public:
     /// Begins an update with a text of its own. The value comes next, then `endUpdate`.
     IDataSet& setUpdate(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters);
     void endUpdate(llvm::StringRef response);
-    /// The message when a getter or setter has answered an error.
+    /// The message when a getter or setter has reported an error.
     static constexpr llvm::StringLiteral method_failed = "Method returned error";
     /// In place of the value and its end.
     void writeVortaError(llvm::StringRef response, long code, llvm::StringRef message);

@@ -18,7 +18,8 @@ public:
     void open() { reference_.emplace(); }
     void close() { reference_.reset(); }
 
-    /// The service, looked up if needed; empty when it is not there. It stays for as long as the answer is held.
+    /// Returns the service, looked up if needed; empty when it is not there. It stays for as long as the answer is
+    /// held.
     XpIfl::Pointer<I> bind()
     {
         if (!reference_)

@@ -24,7 +24,7 @@ public:
     IDataSet& value() { return value_; }
     /// Returns the number of bytes that it keeps of what the client has sent.
     size_t keptSize() const { return parameters_.size() + language_.size(); }
-    /// The update, when the outcome is known; empty when there is nothing to tell.
+    /// Returns the update, when the outcome is known; empty when there is nothing to tell.
     BufferRef update() { return buffer_.data(); }
 
     bool started() override;

@@ -44,16 +44,16 @@ public:
     void setUnitsystem(llvm::StringRef name);
     /// Replies, and tells whether the object is there.
     void subscribe(llvm::StringRef object, RequestResult& result);
-    /// False = the client has not subscribed to it.
+    /// Returns false when the client has not subscribed to it.
     bool unsubscribe(llvm::StringRef object);
-    // The next three answer a status, those of `view_status` among them.
+    // The next three return a status, those of `view_status` among them.
     long callGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                     IDataSet& out);
     long callSetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                     IDataGet& data);
     long publishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
                        RequestResult& result);
-    /// False = there is no such publication.
+    /// Returns false when there is no such publication.
     bool unpublishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters);
 
 private:

@@ -9,14 +9,14 @@
 namespace vorta::View
 {
 
-/// The protocol on one connection. Answered bytes stay valid until they are sent.
+/// The protocol on one connection. Returned bytes stay valid until they are sent.
 class IClientListener
 {
 public:
     virtual ~IClientListener() = default;
-    /// Complete messages; answers what is to be sent. `received` keeps those that are left for the next step.
+    /// Takes complete messages, and returns what is to be sent. `received` keeps those that are left for the next step.
     virtual BufferRef onData(BufferRef& received, ISendBuffer& out) = 0;
-    /// Asked in every step, and again as long as it answers something that gets through.
+    /// Asked in every step, and again as long as it returns something that gets through.
     virtual BufferRef onCyclic(ISendBuffer& out) = 0;
     /// The object has gone. Called from any task.
     virtual void stop(llvm::StringRef object) = 0;

@@ -17,12 +17,12 @@ class ISendBuffer
 {
 public:
     virtual ~ISendBuffer() = default;
-    /// All free space, at least `length` bytes. The finished bytes may move.
+    /// Returns all free space, at least `length` bytes. The finished bytes may move.
     virtual BufferRef get(unsigned long length) = 0;
     virtual BufferRef data() = 0;
     /// So many bytes of the free space are finished.
     virtual void push(unsigned long length) = 0;
-    /// Takes the last finished bytes back; answers the free space from there.
+    /// Takes the last finished bytes back; returns the free space from there.
     virtual BufferRef revert(unsigned long length) = 0;
 };
 

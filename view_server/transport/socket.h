@@ -46,7 +46,7 @@ public:
     /// Returns false also when the address is in use: the socket must not listen then.
     bool bindLocalPort(unsigned short port, BindingType binding);
     bool listen(int backlog);
-    /// A new connection; not open when nobody waits for one.
+    /// Returns a new connection; not open when nobody waits for one.
     Socket accept();
     bool isOpen() const { return descriptor_ != none; }
     ConnectResult connect(const char* address, unsigned short port);

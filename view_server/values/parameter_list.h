@@ -21,12 +21,12 @@ public:
 
     void clear();
     void push(llvm::StringRef name, const Value& value);
-    /// Takes the members of an object, and of the objects in it, as entries of their own. False = one can't be a
-    /// parameter; it is the last entry then.
+    /// Takes the members of an object, and of the objects in it, as entries of their own. Returns false when one can't
+    /// be a parameter; it is the last entry then.
     bool read(const JsonValue& object);
 
     bool empty() const { return entries_.empty(); }
-    /// In bytes.
+    /// Returns the size in bytes.
     size_t size() const { return text_.size() + entries_.size() * sizeof(NamedValue); }
     operator Parameters() const { return entries_; }
 

@@ -21,15 +21,15 @@ void load_record(DrxEncEndless&);
 /// Writes the position into the record.
 void CalculateChecksumEndlessPosExtEnc(DrxEncEndless&);
 
-/// Takes over the range from the position data just read. False: they make no sense.
+/// Takes over the range from the position data just read. Returns false when they make no sense.
 bool scale_encoder(DrxEncEndless&);
-/// The encoder has just been homed: this is where its record begins.
+/// Begins the record of an encoder that has just been homed.
 void begin_record(DrxEncEndless&, int32_t homing_offset);
-/// The position after a start. The encoder may have passed the end of its range once meanwhile.
+/// Finds the position after a start. The encoder may have passed the end of its range once meanwhile.
 void restore_position(DrxEncEndless&);
 void CorrectRefOffsetExtEnc(DrxEncEndless&);
 
-/// One cycle of a channel: updates the positions of its homed encoders and their records.
+/// Runs one cycle of a channel: it updates the positions of its homed encoders and their records.
 void refresh_encoder_positions(McMod&);
 /// Brings the position back into the counting range.
 void HandleEncoderOverflowExtEncoder(DrxEncEndless&);

@@ -17,25 +17,25 @@ struct McObj;
 /// Registers the user program's record. It may hold no position yet.
 void register_record(McObj&, EndlessPosition_typ*);
 
-/// Takes the position out of the registered record. False: there is none.
+/// Takes the position out of the registered record. Returns false when there is none.
 bool load_record(McObj&);
 
 /// Writes the position into the registered record.
 void store_record(McObj&);
 
-/// The encoder is not known any more: the registered record gets no new positions until the next homing.
+/// Forgets the encoder: the registered record gets no new positions until the next homing.
 void forget_encoder(McObj&);
 
-/// One cycle of a homed axis: updates its endless position and, when a record is registered, the record.
+/// Runs one cycle of a homed axis: it updates its endless position and, when a record is registered, the record.
 void refresh_endless_position(McObj&);
 
 /// Brings the position back into the counting range, by one range at most: on periodic axes and on linear ones.
 void ModuloMT(McObj&);
 void HandleEncoderOverflow(McObj&);
 
-/// The phase of a periodic axis, one encoder range further or back.
+/// Moves the phase of a periodic axis one encoder range further or back.
 void step_phase(McObj&, int ranges);
-/// The reference offset of a linear axis, likewise.
+/// Moves the reference offset of a linear axis one encoder range further or back.
 void step_reference(McObj&, int ranges);
 
 } // namespace motion_library

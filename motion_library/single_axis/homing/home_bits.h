@@ -12,10 +12,10 @@ namespace motion_library
 /// Adds the settings of a BIT block that has just been created.
 void wire_home_bits(ParameterList&, const DriveBlocks&, uint8_t drive_type);
 
-/// The value, one byte.
+/// Returns the parameter that holds the value, one byte.
 uint16_t home_bits_parameter(uint16_t instance);
 
-/// Bit of an encoder, by its index.
+/// Returns the bit of an encoder, by its index.
 uint8_t home_bit(uint8_t drive_type, uint8_t encoder);
 
 } // namespace motion_library

@@ -39,14 +39,14 @@ struct Home : BlockCall<MC_Home_typ>
         : BlockCall(block, {.fb_id = fb_id::MC_Home, .on_edge = OnEdge::wait, .always_checked = 0})
     {}
 
-    /// The list lock proves that no movement is on its way.
+    /// Takes the command of the axis. The list lock proves that no movement is on its way.
     void take_command(const ParameterList&)
     {
         object().axisState = state_homing;
         block.Token = seize_axis(object(), fb_id::MC_Home);
         block.AbortLatch = stop_mark(object()); // an edge that waits has not been stopped by this
     }
-    /// The axis stands and may be moved again.
+    /// Takes an axis that stands out of Homing, so that it may be moved again.
     void leave_homing() { object().axisState = state_at_rest(axis()); }
     void release_command() { motion_library::release_command(object(), fb_id::MC_Home, block.Token); }
 
@@ -72,7 +72,7 @@ struct Home : BlockCall<MC_Home_typ>
         return fail(error);
     }
 
-    /// Something else has happened to the axis: `step` says how the block ends.
+    /// Returns whether something else has happened to the axis; `step` then says how the block ends.
     bool stopped(Step& step)
     {
         const uint16_t state = object().axisState;
@@ -83,7 +83,7 @@ struct Home : BlockCall<MC_Home_typ>
         return state == state_stopping || state == state_error_stop;
     }
 
-    /// The axis is homed, but its encoder can't be read: the record gets no new positions.
+    /// Gives up the record of an axis that is homed, but whose encoder can't be read: the record gets no new positions.
     void give_up_record(uint8_t state)
     {
         const bool at_encoder = state >= selecting_encoder && state <= waiting_for_encoder;
@@ -92,7 +92,7 @@ struct Home : BlockCall<MC_Home_typ>
     }
 };
 
-/// The axis is homed and free for other blocks.
+/// Ends the homing: the axis is homed and free for other blocks.
 Step end_homing(Home&);
 
 // Position data of the encoder

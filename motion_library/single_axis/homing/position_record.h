@@ -15,14 +15,14 @@ bool is_whole(const Copy& copy)
     return CalculateChecksum(&copy.data, sizeof(copy.data)) == copy.checksum;
 }
 
-/// One of the copies is whole.
+/// Returns whether one of the copies is whole.
 template <class Record>
 bool holds_position(const Record& record)
 {
     return is_whole(record.copy[0]) || is_whole(record.copy[1]);
 }
 
-/// The same, and mends the other copy.
+/// Returns whether one of the copies is whole, and mends the other one.
 template <class Record>
 bool validate(Record& record)
 {

@@ -9,17 +9,17 @@ namespace motion_library
 
 struct McObj;
 
-/// Takes over range and scaling from the position data just read. False: they make no sense for this axis.
+/// Takes over range and scaling from the position data just read. Returns false when they make no sense for this axis.
 bool scale_encoder(McObj&);
 
-/// The axis has just been homed: this is where its record begins.
+/// Begins the record of an axis that has just been homed.
 void begin_record(McObj&);
 
-/// Home position with which the drive restores the position in the record. The encoder may have passed the end of its
-/// range once while the controller was off.
+/// Returns the home position with which the drive restores the position in the record. The encoder may have passed the
+/// end of its range once while the controller was off.
 int32_t restore_offset(McObj&);
 
-/// The axis has its position back.
+/// Begins to follow an axis that has its position back.
 void follow_restored_position(McObj&);
 
 } // namespace motion_library

@@ -66,7 +66,7 @@ struct JogBlock
     int32_t TargetSent; ///< the limit on the way
 };
 
-/// One call of a jog block, given by its id.
+/// Does one call of a jog block, given by its id.
 void JogMove(JogBlock&, uint16_t fb_id);
 
 } // namespace motion_library

@@ -80,7 +80,7 @@ public:
     /// Returns whether another block has one of these parts of the limiter.
     bool is_taken(uint8_t flags) const { return (object().loadLimitFlags & ~block.Share.flags & flags) != 0; }
 
-    /// The way out when `Enable` has fallen.
+    /// Takes the way out when `Enable` has fallen.
     Step leave()
     {
         if (has_bent_limiter(block))
@@ -96,7 +96,7 @@ public:
         return block.State == waiting_state;
     }
 
-    /// The three states that set up the status.
+    /// Runs the three states that set up the status.
     Step set_up_status(uint8_t next_state)
     {
         CyclicReadRequest request = read_request(*this);

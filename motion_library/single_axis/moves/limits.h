@@ -12,7 +12,7 @@ namespace motion_library
 
 class ParameterList;
 
-/// In drive units, in the order of the axis structure and of the shadows.
+/// The speeds and ramps of a movement in drive units, in the order of the axis structure and of the shadows.
 struct MovementValues
 {
     float speedPos;
@@ -37,11 +37,11 @@ inline constexpr double least_acceleration = 0.1;
 /// Replaces the values that are too small by the limits that the axis is set to.
 void replace_small_values(const DRX40AXIS_typ&, MovementValues&, bool speeds_too);
 
-/// A deceleration for stopping: within the axis's limit, which also stands in for a value that is too small or none.
-/// Always 1.
+/// Keeps a deceleration for stopping within the axis's limit, which also stands in for a value that is too small or
+/// none. Always returns 1.
 uint8_t CopyDecelLimit(const DRX40AXIS_typ* axis, float& deceleration);
 
-/// Entries that end torque control, in front of those of the next movement.
+/// Adds the entries that end torque control, in front of those of the next movement.
 void leave_torque_control(ParameterList&, const DRX40AXIS_typ&, float deceleration);
 
 } // namespace motion_library

@@ -26,7 +26,7 @@ struct MoveKind
     uint16_t coupling; ///< axis state that the block ends
 
     bool has_target() const { return way == Way::to_position || way == Way::by_distance; }
-    /// Axis state while the movement runs.
+    /// Returns the axis state while the movement runs.
     uint16_t axis_state() const
     {
         if (way == Way::halt)
@@ -47,10 +47,10 @@ struct Move : BlockCall<BasisMoveBlock>
     const MoveKind& kind;
 };
 
-/// Speeds and accelerations of the movement in drive units.
+/// Returns the speeds and accelerations of the movement in drive units.
 MovementValues drive_values(Move&);
 
-/// False: the target has no position in the drive.
+/// Builds the list that starts the movement. Returns false when the target has no position in the drive.
 bool build_list(ParameterList&, Move&, const MovementValues&);
 
 } // namespace motion_library

@@ -10,11 +10,12 @@ namespace motion_library
 
 struct McObj;
 
-/// 0 or an error: is the direction known, and the target in the period?
+/// Returns 0 when the direction is known and the target lies in the period, else an error.
 uint16_t check_direction(const ModuloRecord&, int32_t target, uint8_t direction);
 
-/// Period in which an axis reaches a target in the given direction. A target within the tolerance (user units) is taken
-/// the short way round, unless it lies in another period. The base may lie behind the end of what the drive can count.
+/// Returns the period in which an axis reaches a target in the given direction. A target within the tolerance (user
+/// units) is taken the short way round, unless it lies in another period. The base may lie behind the end of what the
+/// drive can count.
 int64_t period_base_of_target(const ModuloRecord&, PeriodicPosition now, float tolerance, int32_t target,
                               uint8_t direction);
 
@@ -22,7 +23,7 @@ int64_t period_base_of_target(const ModuloRecord&, PeriodicPosition now, float t
 /// bits. It takes a periodic axis without software ends across their end, and any other the long way round.
 bool is_reachable(const McObj&, int32_t from, int64_t way);
 
-/// A distance further.
+/// Returns the position that lies a distance further.
 PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t period);
 
 /// Returns the position from which a distance counts: the target of a movement to a position, else where the axis is.

@@ -7,18 +7,18 @@
 namespace motion_library
 {
 
-/// Of a start parameter whose value is a speed.
+/// Returns the value of a start parameter that takes a speed.
 StartValue start_speed(float speed, uint8_t mode = 0);
 
 /// Returns `move_direction::positive` or `negative` for the `Direction` of a movement at a speed. `current` asks both the last
 /// speed and the actual one: an axis that has just turned round keeps its old direction.
 uint8_t direction_of_speed(const DRX40AXIS_typ&, uint8_t direction);
 
-/// Speeds of a movement to a target; 0 for a direction that the axis must not take.
+/// Adds the speeds of a movement to a target; 0 for a direction that the axis must not take.
 void add_speeds_to_target(ParameterList&, McObj&, const MovementValues&);
 void add_accelerations(ParameterList&, McObj&, const MovementValues&);
 
-/// The axis is on its way there: the next distance counts from it.
+/// Notes the target that the axis is on its way to: the next distance counts from it.
 void set_commanded_target(McObj&, int32_t base, int32_t inside);
 
 } // namespace motion_library

@@ -47,7 +47,7 @@ public:
         block.EndDeceleration = values.end_deceleration;
     }
 
-    /// The three states that set up the status word.
+    /// Runs the three states that set up the status word.
     Step set_up_status(uint16_t par_id, bool as_movement)
     {
         CyclicReadRequest request = read_request(*this);
@@ -102,7 +102,7 @@ public:
         return step;
     }
 
-    /// The state that waits for a list with which the block takes the axis.
+    /// Waits for the answer to a list with which the block takes the axis.
     Step wait_for_start()
     {
         switch (this->take_start_answer(state_torque_control)) {
@@ -115,7 +115,7 @@ public:
         return run_on();
     }
 
-    /// The drive has taken a list.
+    /// Goes on after the drive has taken a list.
     Step run_on()
     {
         block.CyclicMark = cyclic_mark(&axis());
@@ -138,7 +138,7 @@ public:
         return this->fail(error::parameter_list_failed);
     }
 
-    /// The state `ending`.
+    /// Sends the list that ends torque control: the state `ending`.
     Step send_end()
     {
         ParameterList list = this->list();
@@ -155,7 +155,7 @@ public:
         return this->send(list, ListKind::setup, torque_state::waiting_for_end, with_drive_blocks);
     }
 
-    /// The state `waiting_for_end`.
+    /// Waits for the answer to that list: the state `waiting_for_end`.
     Step wait_for_end()
     {
         const AxisLock lock(&axis());

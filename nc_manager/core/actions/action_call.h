@@ -29,7 +29,7 @@ struct outcome
 inline constexpr outcome queue_command_now{true, action_status::accepted};
 constexpr outcome answer(uint16_t status) { return {false, status}; }
 
-/// Task class of the program that calls. In the NC task class a command may take its first step at once.
+/// Returns the task class of the program that calls. In the NC task class a command may take its first step at once.
 uint8_t callers_task_class(const action_call& call);
 
 // Immediate actions, without a lock of the object.
@@ -39,12 +39,12 @@ uint16_t restart_acknowledge(const action_call& call);
 uint16_t message_action(const action_call& call);
 uint16_t create_data_module(const action_call& call);
 
-/// Commands of an axis or virtual axis; the caller holds the object's command lock.
+/// Serves the commands of an axis or virtual axis; the caller holds the object's command lock.
 outcome axis_action(const action_call& call);
 outcome module_object_action(const action_call& call);
 outcome multi_axis_trace_action(const action_call& call);
 
-/// Transfers of data blocks, sequences, tables and cam profiles: served by the module object of the channel.
+/// Hands transfers of data blocks, sequences, tables and cam profiles to the module object of the channel.
 outcome transfer_action(const action_call& call);
 bool is_transfer(uint16_t subject, uint16_t action);
 bool is_transfer_subject(uint16_t subject);

@@ -17,25 +17,25 @@ inline constexpr uint16_t alternative_structure = 0x2000;
 inline constexpr uint16_t in_nc_class = 0x4000;
 } // namespace caller
 
-/// User programs.
+/// The entry for user programs.
 uint16_t ncaction_hw(nc_object* object, uint16_t subject, uint16_t action);
 
-/// The motion library; `block` is the function block that calls, 0 = not traced.
+/// The entry for the motion library; `block` is the function block that calls, 0 = not traced.
 uint16_t MC_ncaction_hw(nc_object* object, uint16_t subject, uint16_t action, uint16_t block);
 
-/// The CNC software. Bit 0 of `flags` keeps the call out of the trace, the others are those of `caller`.
+/// The entry for the CNC software. Bit 0 of `flags` keeps the call out of the trace, the others are those of `caller`.
 uint16_t CNC_ncaction_hw(DRX40AXIS_typ* axis, uint16_t subject, uint16_t action, uint16_t flags);
 
-/// The test link, whose user may hold an axis structure that has been overwritten.
+/// The entry for the test link, whose user may hold an axis structure that has been overwritten.
 uint16_t MotionComp_ncaction_hw(nc_object* object, uint16_t subject, uint16_t action);
 
-/// The web diagnostics.
+/// The entry for the web diagnostics.
 uint16_t HvcMotion_ncaction_hw(nc_object* object, uint16_t subject, uint16_t action);
 
-/// Answers an `action_status`. What is accepted but not done at once runs in the NC cycle.
+/// Carries an action out and returns an `action_status`. What is accepted but not done at once runs in the NC cycle.
 uint16_t ncaction_hw_execute(nc_object* object, uint16_t subject, uint16_t action, uint16_t flags);
 
-/// Status data of the safety controller for an axis.
+/// Gives the status data of the safety controller for an axis.
 uint16_t ktf_action_hw(DRX40AXIS_typ* axis, uint16_t request_type, void* buffer, uint16_t size);
 
 /// Shows in the node's axes that the network start-up has begun.

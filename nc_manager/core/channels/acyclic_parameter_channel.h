@@ -10,7 +10,7 @@
 namespace nc_manager
 {
 
-/// A read has found nothing: the answer is still on its way.
+/// With this status a read has found nothing: the answer is still on its way.
 inline constexpr uint32_t no_frame_yet = 20917;
 
 /// Data bytes of a frame, and its head before them.
@@ -18,21 +18,24 @@ inline constexpr uint16_t acyclic_data_size = 252;
 inline constexpr uint16_t acyclic_head_size = 4;
 
 /// Sends a request; `handle` is the node's own channel or the broadcast channel of its interface. The caller holds the
-/// node's request lock. True = failed.
+/// node's request lock. Returns true when it fails.
 bool acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type, uint16_t data_length,
                uint32_t handle, uint8_t value, uint8_t channel);
 
-/// Waits for the answer and sends the request again up to `retries` times. True = failed. Frees the request lock.
+/// Waits for the answer and sends the request again up to `retries` times. Returns true when it fails. Frees the
+/// request lock.
 bool acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
                     uint16_t response_length, uint8_t channel, uint8_t retries);
 
-/// The whole transaction, with the request lock. Waits: only for the idle task and the start-up. True = failed.
+/// Does the whole transaction, with the request lock. It waits, so it is only for the idle task and the start-up.
+/// Returns true when it fails.
 bool acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
                          uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
                          uint8_t retries);
 
-/// The whole transaction with its data. They are copied while the request lock is held, so that no other requester can
-/// change them. A frame that is longer than its data ends with zeros. Waits like the one above. True = failed.
+/// Does the whole transaction with its data. They are copied while the request lock is held, so that no other requester can
+/// change them. A frame that is longer than its data ends with zeros. Waits like the one above. Returns true when it
+/// fails.
 bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint16_t length,
                      uint16_t frame_length, uint8_t value, uint8_t channel, uint8_t retries);
 bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
@@ -41,20 +44,20 @@ bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* 
 /// A service that is dropped waits for no answer any more: the channel is free for others.
 void drop_service_request(drive_node& node, const nc_object& object);
 
-/// Looks for the answer once. True = still waiting. When it answers false, the request lock is free again.
+/// Looks for the answer once. Returns true while it still waits. When it returns false, the request lock is free again.
 bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
                uint16_t response_length, uint8_t channel);
 
-/// Transport of one frame; 0 or a status of the POWERLINK driver.
+/// These carry one frame, and return 0 or a status of the POWERLINK driver.
 uint32_t nc_net_AcycWrite(drive_node& node, uint32_t handle, uint8_t value, uint8_t channel);
 uint32_t nc_net_AcycRead(drive_node& node, uint8_t channel);
 
-/// Writes that run beside those of the node's other channels: cam profiles. The caller has filled the parameter and the
-/// data of the channel's own frame. True = failed.
+/// Sends a write that runs beside those of the node's other channels, as cam profiles do. The caller has filled the
+/// parameter and the data of the channel's own frame. Returns true when it fails.
 bool nc_net_AcycMultiRequ(drive_node& node, nc_err_rec& error, request_type type, uint16_t data_length,
                           uint8_t value, uint8_t channel);
 
-/// True = still waiting.
+/// Returns true while it still waits.
 bool nc_net_AcycMultiResp(drive_node& node, nc_err_rec& error, request_type type, uint8_t channel);
 
 /// Takes at most one answer from the network, whichever channel it belongs to.

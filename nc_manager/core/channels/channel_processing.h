@@ -9,10 +9,10 @@
 namespace nc_manager
 {
 
-/// One cycle of a node.
+/// Runs one cycle of a node.
 void TK_begin(global_block& manager, drive_node& node);
 
-/// One cycle of a node's channel.
+/// Runs one cycle of a node's channel.
 void TK_begin_channel(global_block& manager, drive_node& node, uint8_t channel);
 
 /// Exchanges the axis structures of objects that the test link takes over or gives back.

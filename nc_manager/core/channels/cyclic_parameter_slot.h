@@ -15,18 +15,18 @@ enum request_type : uint8_t
     write_request = 1
 };
 
-/// In place of the parameter: the answer is an error {u16 number, u32 info}.
+/// With this in place of the parameter, the answer is an error {u16 number, u32 info}.
 inline constexpr uint16_t error_answer = 0xFFFF;
 
-/// Places the request whose parameter and data the caller has written into the slot. True = refused, the reason in
-/// `error`.
+/// Places the request whose parameter and data the caller has written into the slot. Returns true when refused, with
+/// the reason in `error`.
 bool cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint8_t value, uint8_t channel);
 
-/// Looks for the answer, once a cycle. True = still waiting. False = ended by an answer, an error answer or a time-out;
-/// the slot's `response_par_id` tells which.
+/// Looks for the answer, once a cycle. Returns true while it still waits. Returns false when it has been ended by an
+/// answer, an error answer or a time-out; the slot's `response_par_id` tells which.
 bool cyc_par_resp(drive_node& node, nc_err_rec& error, uint8_t channel);
 
-/// The error that an error answer carries in its data bytes.
+/// Reads the error that an error answer carries in its data bytes.
 void read_error_answer(const uint8_t* data, nc_err_rec& error);
 
 } // namespace nc_manager

@@ -9,19 +9,19 @@
 namespace nc_manager
 {
 
-/// Phase and readiness of the network, in every cycle.
+/// Shows phase and readiness of the network, in every cycle.
 void show_network_state(drive_node& node, uint8_t channel);
 
-/// Takes status word and actual values of a new frame. True = the status word has changed.
+/// Takes status word and actual values of a new frame. Returns true when the status word has changed.
 bool take_frame(drive_node& node, uint8_t channel);
 
-/// Fields that follow single bits of the status word. They are written only when the word changes.
+/// Shows the fields that follow single bits of the status word. They are written only when the word changes.
 void show_status_bits(drive_node& node, uint8_t channel);
 
-/// Error and warning of both axes, in every cycle.
+/// Shows error and warning of both axes, in every cycle.
 void show_errors(drive_node& node, uint8_t channel);
 
-/// Homing and movements: commands of the manager show at once, then the fields follow the drive again.
+/// Shows homing and movements: commands of the manager show at once, then the fields follow the drive again.
 void follow_movements(drive_node& node, uint8_t channel);
 
 void set_PLCopen_AxState(DRX40AXIS_typ& axis, nc_axis_record& record);

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// `node_reinit::step`
+/// The values of `node_reinit::step`.
 namespace reinit_step
 {
 inline constexpr uint16_t begin = 0;
@@ -24,7 +24,7 @@ inline constexpr uint16_t commands_ending = 1100;
 inline constexpr uint16_t at_rest = 1200;
 } // namespace reinit_step
 
-/// `node_reinit::idle_request`
+/// The values of `node_reinit::idle_request`.
 namespace idle_request
 {
 inline constexpr uint8_t none = 0;
@@ -32,7 +32,7 @@ inline constexpr uint8_t posted = 1;
 inline constexpr uint8_t answered = 2;
 } // namespace idle_request
 
-/// `node_reinit::request`
+/// The values of `node_reinit::request`.
 namespace reinit_request
 {
 inline constexpr uint8_t none = 0;
@@ -40,7 +40,7 @@ inline constexpr uint8_t made = 1;
 inline constexpr uint8_t running = 2;
 } // namespace reinit_request
 
-/// One cycle; nothing while the node's trace-suppress counter is set.
+/// Runs one cycle; nothing while the node's trace-suppress counter is set.
 void TK_begin_net_init(global_block& manager, drive_node& node);
 void TcNetInitFunction(global_block& manager, drive_node& node);
 

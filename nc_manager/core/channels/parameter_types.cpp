@@ -34,7 +34,7 @@ public:
         return found != last && found->key == key ? found : nullptr;
     }
 
-    /// Calls `visit` for each member until it answers false.
+    /// Calls `visit` for each member until it returns false.
     template <typename Visit>
     void for_each_member(const par_descriptor& record, Visit visit) const
     {

@@ -12,7 +12,7 @@ uint16_t ncalloc_hw(uint16_t network_kind, uint16_t node_address, uint16_t type,
                     void** out);
 uint16_t ncaccess_hw(uint8_t mode, const char* name, void** out, MC_NC_LIST* manager);
 
-/// Completes the hand-out of an object: 0, 10600 or 10712.
+/// Completes the hand-out of an object. Returns 0, 10600 or 10712.
 uint16_t ncalloc_standard_nc_obj(global_block& manager, drive_node& node, nc_object& object);
 
 /// Allows commands on the object and on the module object of its channel.

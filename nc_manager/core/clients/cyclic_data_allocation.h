@@ -10,8 +10,8 @@ namespace nc_manager
 
 bool is_cyclic_data_type(uint16_t type);
 
-/// Creates the data of a channel, or attaches to them, and hands out their memory. `request` packs the channel, the task
-/// class and the length. Answers an allocation status.
+/// Creates the data of a channel, or attaches to them, and hands out their memory. `request` packs the channel, the
+/// task class and the length. Returns an allocation status.
 uint16_t allocate_cyclic_data(drive_node& node, uint16_t type, uint16_t request, void** out);
 
 } // namespace nc_manager

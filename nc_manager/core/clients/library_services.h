@@ -8,7 +8,7 @@
 namespace nc_manager
 {
 
-/// mc_install_function_req.status
+/// The values of mc_install_function_req.status.
 namespace library_function_status
 {
 inline constexpr uint16_t installed = 0;
@@ -19,7 +19,8 @@ inline constexpr uint16_t pending = 0xFFFF;
 /// Copies what the drive has told about itself into an 8-byte record.
 uint16_t DraxisHwInfoVersionIndependent(DRX40AXIS_typ* axis, void* record, uint32_t size, uint16_t version);
 
-/// The meaning of `request` and `value` depends on subject and action. Calls of function blocks show in the network trace.
+/// Carries out an action that needs no object. The meaning of `request` and `value` depends on subject and action.
+/// Calls of function blocks show in the network trace.
 uint16_t McNcaction_pParStruct(MC_NC_LIST* manager, void* request, void* value, uint16_t subject,
                                uint16_t action, uint16_t block);
 uint16_t McNcaction_pParStruct_execute(global_block& manager, void* request, void* value, uint16_t subject,

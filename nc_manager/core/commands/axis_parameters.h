@@ -24,7 +24,7 @@ struct axis_source
     const nc_axis_record& record;
 };
 
-/// Emulated drives lack some parameters.
+/// Returns whether the axis has a real drive: emulated ones lack some parameters.
 inline bool is_real_drive(const axis_source& source)
 {
     return source.axis.hw_info.drive_type != drive_type::emulated;
@@ -43,7 +43,7 @@ struct axis_parameter
 #define AXIS_FIELD(member)                                                                                   \
     offsetof(DRX40AXIS_typ, member), static_cast<uint8_t>(sizeof(std::declval<DRX40AXIS_typ>().member))
 
-/// True when each field is as wide as its parameter: to be proved for every table.
+/// Returns true when each field is as wide as its parameter: to be proved for every table.
 constexpr bool widths_fit(std::span<const axis_parameter> table)
 {
     for (const axis_parameter& row : table)
@@ -62,7 +62,7 @@ progress par_read_execute(drive_node& node, nc_object& object, parameter_list& l
 /// Notes that a group of parameters is in the drive.
 void mark_group(nc_object& object, uint16_t group_bit);
 
-/// The drive will have other parameters: the group that this command state sends is not done until they are there.
+/// Marks the group that this command state sends as not done, until the drive has its new parameters.
 void clear_group(nc_object& object, uint16_t state);
 
 // Builders of the group lists.

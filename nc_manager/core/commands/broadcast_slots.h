@@ -32,7 +32,7 @@ struct broadcast_place
 nc_err_rec drnwc_init_copy_rec_data(global_block& manager, drive_node& receiver, const forwarded_value& value,
                                     broadcast_place& place);
 
-/// A place of its own for the caller, who writes the data himself.
+/// Gives the caller a place of its own, into which it writes the data itself.
 nc_err_rec drnwc_init_brc_dp64(global_block& manager, drive_node& node, nc_broadcast_req& request);
 
 } // namespace nc_manager

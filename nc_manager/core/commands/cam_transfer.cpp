@@ -98,7 +98,7 @@ void begin(global_block& manager, drive_node& node, nc_object& object, nc_transf
     transfer.cam_step = first_segment;
 }
 
-/// Fills the channel's frame; answers the number of cam data in it.
+/// Fills the channel's frame; returns the number of cam data in it.
 uint32_t fill_segment(channel_multi_request& own, const nc_transfer& transfer)
 {
     uint8_t* data = own.request.data;

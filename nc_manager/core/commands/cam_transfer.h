@@ -7,17 +7,17 @@
 namespace nc_manager
 {
 
-/// One cycle of the transfer that a module object serves.
+/// Runs one cycle of the transfer that a module object serves.
 void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object);
 
-/// The next frame, or the answer to the last one.
+/// Sends the next frame, or takes the answer to the last one.
 void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node, nc_object& object,
                                          nc_transfer& transfer);
 
-/// The next step of all transfers to real drives.
+/// Does the next step of all transfers to real drives.
 void transfer_parallel_cams(global_block& manager);
 
-/// Once a cycle: moves them on, or wakes the task that does.
+/// Moves the transfers on, once a cycle, or wakes the task that does.
 void transfer_cam_parallel_control(global_block& manager);
 
 } // namespace nc_manager

@@ -24,7 +24,7 @@ inline constexpr uint8_t accepted = 10;
 inline constexpr uint8_t running = 20;
 } // namespace homing_request
 
-/// What a command answers to each call.
+/// What a command returns from each call.
 enum progress : uint8_t
 {
     finished = 0,
@@ -49,7 +49,7 @@ inline nc_module_object& module_structure(const nc_object& object)
     return *reinterpret_cast<nc_module_object*>(object.user_structure);
 }
 
-/// The command's own copy of the request that the axis structure held when the action was accepted.
+/// Returns the command's own copy of the request that the axis structure held when the action was accepted.
 inline nc_service_req& request_of(const nc_object& object)
 {
     return *static_cast<nc_service_req*>(object.request_copy);
@@ -90,17 +90,17 @@ struct request_data
     }
 };
 
-/// One write or read: places the request when `step` is 0, later takes the answer. An error is entered into the object.
-/// `step` is 0 again when the transfer has ended.
+/// These do one write or read: each places the request when `step` is 0, later takes the answer. An error is entered
+/// into the object. `step` is 0 again when the transfer has ended.
 transfer write_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
                          const request_data& data);
 transfer read_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id);
 
-/// The same in two halves, for those who treat errors themselves: the error stays in the channel's error record.
-/// True = refused.
+/// Does the same in two halves, for those who treat errors themselves: the error stays in the channel's error record.
+/// Returns true when refused.
 bool place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
                    const request_data& data);
-/// True = still waiting.
+/// Returns true while it still waits.
 bool await_answer(drive_node& node, nc_object& object);
 
 /// Whether a list may place its next request: urgent commands of the channel go first, and a stop ends a list whose
@@ -113,14 +113,14 @@ enum class turn : uint8_t
 };
 turn take_turn(drive_node& node, nc_object& object);
 
-/// The movement that the object showed before the current command.
+/// These keep and bring back the movement that the object showed before the current command.
 void save_movement(nc_object& object);
 void restore_movement(nc_object& object);
 
-/// The parameter sequence that is being initialised has failed: whoever waits for it learns that.
+/// Tells whoever waits for the parameter sequence that is being initialised that it has failed.
 void fail_sequence(nc_object& object);
 
-/// For the motion library, which waits for these bytes.
+/// These set the bytes for which the motion library waits.
 void report_command_done(const drive_node& node, nc_object& object);
 void report_command_error(const drive_node& node, nc_object& object);
 

@@ -1,5 +1,5 @@
 /// The commands of axes and virtual axes. An NC action stores a state and an argument in the object and queues it on its
-/// drive channel; from then on the command is called once a cycle until it answers `finished`.
+/// drive channel; from then on the command is called once a cycle until it returns `finished`.
 #pragma once
 
 #include "core/commands/command_step.h"
@@ -68,7 +68,7 @@ enum class on_error : uint8_t
     stop
 };
 
-/// One call of the object's normal or urgent command.
+/// Does one call of the object's normal or urgent command.
 progress command_execute(drive_node& node, nc_object& object);
 progress hprio_command_execute(drive_node& node, nc_object& object);
 
@@ -83,7 +83,7 @@ progress cmd_action_error(drive_node& node, nc_object& object);
 progress cmd_move(drive_node& node, nc_object& object);
 progress cmd_contr_init_sw_on(drive_node& node, nc_object& object);
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object);
-/// The stop has ended, sent or not: the library may describe its next one.
+/// Ends a stop, sent or not: the library may describe its next one.
 void release_stop(nc_object& object);
 progress hprio_cmd_set_t_nw_ctrl(drive_node& node, nc_object& object);
 
@@ -97,7 +97,7 @@ progress cmd_global_save(drive_node& node, nc_object& object);
 progress cmd_par_list_init(drive_node& node, nc_object& object);
 progress cmd_par_list_read(drive_node& node, nc_object& object);
 
-/// One parameter of any length.
+/// Reads or writes one parameter of any length.
 progress cmd_service(drive_node& node, nc_object& object);
 
 // Set-up functions of the drive.

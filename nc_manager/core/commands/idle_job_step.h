@@ -15,7 +15,7 @@ namespace nc_manager
 transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a,
                       idle_argument b = {}, idle_argument c = {});
 
-/// For commands that the idle task does as a whole: posts the job when the step is `idle_step::to_post`, and answers
+/// For commands that the idle task does as a whole: posts the job when the step is `idle_step::to_post`, and returns
 /// whether it has ended. One that cannot be posted has ended with an error.
 bool idle_job_ended(const global_block& manager, nc_object& object, nc_err_rec& error, idle_job job,
                     idle_argument a, idle_argument b, idle_argument c = {});

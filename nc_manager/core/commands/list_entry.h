@@ -18,19 +18,19 @@ struct list_errors
     uint16_t address_zero;
 };
 
-/// Of ncPAR_LIST.
+/// The numbers of the subject ncPAR_LIST.
 extern const list_errors parameter_list_errors;
 
-/// Bytes of an entry, 0 for an unknown form.
+/// Returns the bytes of an entry, 0 for an unknown form.
 uint8_t list_entry_size(uint16_t mode);
 
 uint16_t par_id_of_entry(const void* entry);
 
-/// The entry's value as the drive wants it, 8 bytes, the rest 0. Answers 0 or the number of the error.
+/// Gives the entry's value as the drive wants it, 8 bytes, the rest 0. Returns 0 or the number of the error.
 uint16_t read_list_entry(const global_block& manager, uint16_t mode, const void* entry, uint8_t* data,
                          uint16_t& length, const list_errors& errors);
 
-/// Stores what the drive has answered into the entry. Answers 0 or the number of the error.
+/// Stores what the drive has answered into the entry. Returns 0 or the number of the error.
 uint16_t write_list_entry(const global_block& manager, uint16_t mode, void* entry, const void* data,
                           const list_errors& errors);
 

@@ -40,7 +40,7 @@ inline constexpr uint8_t posted = 1;
 inline constexpr uint8_t done = 2;
 } // namespace idle_step
 
-/// One cycle of a channel's module object, inside "Drx40GlVarCritS".
+/// Runs one cycle of a channel's module object, inside "Drx40GlVarCritS".
 void mod_command_execute(global_block& manager, drive_node& node, nc_object& object);
 
 /// Lets the module object of the channel serve the transfer that stands in the requester's axis record; while it serves
@@ -50,19 +50,19 @@ void hand_over_transfer(global_block& manager, drive_node& node, nc_object& requ
 /// Passes the urgent command of a module object on.
 void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& node, nc_object& object);
 
-/// The axis may start set-up functions and save results again.
+/// Lets the axis start set-up functions and save results again.
 void end_setup_save(nc_axis_record& record);
 
 /// Ends the urgent command: the module object may take the next transfer.
 void release_hprio_block(nc_object& object);
 
-/// Starts a normal command of a module or trace object, which the idle task does. False = another one runs.
+/// Starts a normal command of a module or trace object, which the idle task does. Returns false when another one runs.
 bool start_command(const global_block& manager, nc_object& object, uint16_t state);
 
-/// The channel's frames no longer start or trigger its recorder.
+/// Keeps the channel's frames from starting or triggering its recorder any longer.
 void clear_trace_bits(parameter_slot& slot);
 
-/// One cycle of the multi-axis traces.
+/// Runs one cycle of the multi-axis traces.
 void mutrc_command_execute(global_block& manager);
 
 } // namespace nc_manager

@@ -8,7 +8,7 @@ struct McObjParArray;
 namespace nc_manager
 {
 
-/// False = the list cannot be used, the reason is in `error`.
+/// Returns false when the list cannot be used, with the reason in `error`.
 bool par_list_input_ok(const McObjParArray* header, uint8_t& entry_size, nc_err_rec& error);
 
 /// One call writes or reads at most one entry of the list in the channel record.

@@ -18,7 +18,7 @@ inline constexpr uint16_t setup_in_alternative_structure = 0x2000;
 
 DRX40AXIS_typ& setup_structure(const nc_object& object, bool alternative);
 
-/// The description of a transfer that an axis structure has, likewise.
+/// Returns the description of a transfer, from the axis structure or from that of a CNC client.
 nc_data_block& data_block_of(const nc_transfer& transfer);
 
 // Inputs, without the command that starts the function.

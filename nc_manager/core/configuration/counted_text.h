@@ -24,18 +24,18 @@ bool is_blank(char character);
 /// Appends the number and the text.
 void strcat_number_and_string(char* destination, size_t size, uint32_t number, const char* text);
 
-/// Upper case, in place; 0 is allowed.
+/// Turns a text into upper case, in place; 0 is allowed.
 void nc_strupr(char* text);
 
 void text_string_copy(const char* source, size_t length, char* destination, size_t size);
 
-/// Answers the position behind the copied text.
+/// Returns the position behind the copied text.
 const char* copy_nc_xml_text_to_string(const nc_xml_txt& source, char* destination, size_t size);
 
-/// 0 = the string is exactly these `length` characters.
+/// Returns 0 when the string is exactly these `length` characters.
 int text_string_compare(const char* text, const char* string, size_t length);
 
-/// 0 = equal; 1 when the lengths differ.
+/// Returns 0 for equal texts, and 1 when their lengths differ.
 int nc_xml_txt_compare(const nc_xml_txt& left, const nc_xml_txt& right);
 
 enum class blanks
@@ -45,17 +45,17 @@ enum class blanks
     trim
 };
 
-/// Copies what stands before the separator and answers the separator's position, or 0 when there is none.
+/// Copies what stands before the separator and returns the separator's position, or 0 when there is none.
 const char* string_copy_until_separator(char* destination, size_t size, const char* text, const char* end,
                                         char separator, blanks treatment);
 
-/// Hexadecimal after "0x", else decimal; 0 when the text is no number.
+/// Returns the number in a text, hexadecimal after "0x" and else decimal; 0 when the text is no number.
 uint32_t nc_text_to_ulong(std::string_view text);
-/// The same, cut to 16 bits: 65537 is 1.
+/// Does the same, cut to 16 bits: 65537 is 1.
 uint16_t nc_text_to_UINT(std::string_view text);
 float nc_text_to_REAL(std::string_view text);
 
-/// 0x2450 is "2.45.0".
+/// Writes a version as text: 0x2450 is "2.45.0".
 void nc_version_to_string(uint16_t version, char (&text)[7]);
 
 } // namespace nc_manager

@@ -7,8 +7,8 @@
 namespace nc_manager
 {
 
-/// Sends the drive its blocks, if some drive's operating system was started in this start-up. Idle task only. True =
-/// failed.
+/// Sends the drive its blocks, if some drive's operating system was started in this start-up. Idle task only. Returns
+/// true when it fails.
 bool transfer_dbl_mod_dat(global_block& manager, drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

@@ -9,10 +9,11 @@
 namespace nc_manager
 {
 
-/// Remembers for each channel where its list stands. True = error, which is then the manager's init error.
+/// Remembers for each channel where its list stands. Returns true after an error, which is then the manager's init
+/// error.
 bool read_p_cfg_drx_par(global_block& manager);
 
-/// Whether the parameter at `entry`, with its data, lies inside the section and isn't longer than `maximum`.
+/// Returns whether the parameter at `entry`, with its data, lies inside the section and isn't longer than `maximum`.
 bool drx_par_desc_valid(const uint8_t* entry, const uint8_t* section_end, uint16_t maximum,
                         nc_err_rec& error);
 

@@ -8,8 +8,8 @@
 namespace nc_manager
 {
 
-/// Enters every text module into the chain of text elements. A module that doesn't fit stays there with its error. True =
-/// out of memory.
+/// Enters every text module into the chain of text elements. A module that doesn't fit stays there with its error.
+/// Returns true when it is out of memory.
 bool read_nc_etx(global_block& manager);
 
 } // namespace nc_manager

@@ -20,7 +20,7 @@ struct module_data
 /// manager's init error.
 void read_initpar_mod(global_block& manager);
 
-/// Copies a module's data into the user structure of the object. True = refused, the reason in `error`.
+/// Copies a module's data into the user structure of the object. Returns true when refused, the reason in `error`.
 bool enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_rec& error,
                        const module_data& module, const char* module_name);
 

@@ -33,7 +33,7 @@ void sort_node_nr(int16_t* node, unsigned count);
 class node_set
 {
 public:
-    /// True = the node was there before.
+    /// Returns true when the node was there before.
     bool node_nr_used(unsigned node);
 
 private:

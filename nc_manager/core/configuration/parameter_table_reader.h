@@ -31,7 +31,7 @@ struct drive_parameter_reader
     uint32_t count;        ///< parameters read so far
 };
 
-/// Opens the scanner and checks the root element. True = error.
+/// Opens the scanner and checks the root element. Returns true after an error.
 bool init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
 
 table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& error);

@@ -26,25 +26,28 @@ struct nc_xml_scan
 };
 static_assert(sizeof(nc_xml_scan) == 16);
 
-/// 0 when the state is too small.
+/// Begins to read a text. Returns 0 when the state is too small.
 nc_xml_scan* nc_xmlMemOpen(const char* text, size_t length, nc_xml_scan* scan, size_t scan_size);
 
-/// True where an element starts: not at a closing tag, a comment or a declaration.
+/// Returns true where an element starts: not at a closing tag, a comment or a declaration.
 bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position);
 
-/// Length of the next element's name; 0 = the enclosing element or the text ends first, -1 = the text ends in the name.
+/// Returns the length of the next element's name; 0 = the enclosing element or the text ends first, -1 = the text ends
+/// in the name.
 int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name);
-/// 0 = name copied, 1 = no further element.
+/// Opens the next element and copies its name. Returns 0, or 1 when there is no further element.
 int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size);
 
 /// Returns whether the search for a further element has ended with the text, and not with the enclosing element.
 bool is_cut_off(const nc_xml_scan& scan);
 
-/// Length of the next attribute's name; 0 = the start tag ends, -1 and -2 = the text ends before or in the name.
+/// Returns the length of the next attribute's name; 0 = the start tag ends, -1 and -2 = the text ends before or in the name.
 int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name);
-/// Length of the value; -1 and -3 = the text ends before `=` or the quote, -2 = no `=`, -4 = no quote, -5 = not closed.
+/// Returns the length of the value; -1 and -3 = the text ends before `=` or the quote, -2 = no `=`, -4 = no quote, -5 =
+/// not closed.
 int nc_xmlAttrText(nc_xml_scan& scan, const char*& value);
-/// 0 = name and value copied (a value that cannot be read is empty), 1 = no further attribute.
+/// Copies name and value of the next attribute; a value that cannot be read is empty. Returns 0, or 1 when there is no
+/// further attribute.
 int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char* value, size_t value_size,
                            int* value_length = nullptr, const char** value_address = nullptr);
 

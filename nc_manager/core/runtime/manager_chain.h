@@ -10,20 +10,21 @@
 namespace nc_manager
 {
 
-/// 0 on a controller without system globals.
+/// Returns the system globals, or 0 on a controller that has none.
 SystemGlobals* system_globals();
 
-/// The manager's element and the one before it, each 0 when there is none. Answers 0, or 10501 when the chain has another
-/// form.
+/// Gives the manager's element and the one before it, each 0 when there is none. Returns 0, or 10501 when the chain has
+/// another form.
 uint16_t get_p_nc_list_ele(nc_list_ele*& element, nc_list_ele*& previous);
 
 /// Takes the addresses out of the manager's element: clients find no manager any more.
 uint16_t reset_nc_list_ele();
 
-/// The published state: 0, or 10650, 10501, 10651, 10530 when there is none.
+/// Gives the published state. Returns 0, or 10650, 10501, 10651, 10530 when there is none.
 uint16_t get_p_nc_list(MC_NC_LIST*& manager);
 
-/// The manager's element, appended to the chain when there is none yet. 0 = refused, with an entry in the logbook.
+/// Returns the manager's element, appended to the chain when there is none yet. 0 = refused, with an entry in the
+/// logbook.
 nc_list_ele* find_or_append_element();
 
 } // namespace nc_manager

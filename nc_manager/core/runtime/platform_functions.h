@@ -16,18 +16,18 @@ enum class when_missing
     log_warning
 };
 
-/// Both answer true when the function is missing. A library function's slot then keeps what it holds, a kernel function's
-/// slot is 0.
+/// Both return true when the function is missing. A library function's slot then keeps what it holds, a kernel
+/// function's slot is 0.
 bool get_p_global_function(const char* name, void* slot, when_missing missing);
 bool get_p_hx_function(const char* name, void* slot, when_missing missing);
 
-/// True = the controller lacks functions that the manager cannot do without.
+/// Returns true when the controller lacks functions that the manager cannot do without.
 bool InitHxFunct(HxFunct& functions);
 
 /// Compares versions like "A460": the digits first, then the letter.
 bool HX_has_min_version(const char* version, const char* minimum);
 
-/// Zeroed memory that outlives the module; the low 16 bits of the kernel's status.
+/// Allocates zeroed memory that outlives the module. Returns the low 16 bits of the kernel's status.
 uint16_t nc_mem_alloc_and_clear(uint32_t size, void** address);
 uint16_t nc_mem_free(void* address);
 

@@ -24,20 +24,20 @@ inline constexpr uint16_t section_unreadable = 4;
 inline constexpr uint16_t section_empty = 5; ///< info: section
 } // namespace module_error
 
-/// Properties of a handle (new set) or of an entry of the module table (old set).
+/// Gives the properties of a handle (new set) or of an entry of the module table (old set).
 void get_ncmod_properties_by_handle(const HxFunct& functions, uint32_t handle, nc_mod_props& properties);
 
 /// Returns the bytes of a module that was found with the old set.
 uint32_t size_in_module_table(const nc_mod_props& properties);
 
-/// Answers the status of the look-up; whether the module exists tells `properties.address`.
+/// Returns the status of the look-up; whether the module exists tells `properties.address`.
 Status get_ncmod_properties_by_name(const HxFunct& functions, const char* name, nc_mod_props& properties);
 
 /// The section of a data module that holds its data.
 inline constexpr uint8_t data_section = 2;
 
-/// A data module by name, checked for its type, with one of its sections. True = not usable; `error.number` is then a code
-/// of `module_error`.
+/// Finds a data module by name, checked for its type, with one of its sections. Returns true when it is not usable;
+/// `error.number` is then a code of `module_error`.
 bool search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,
                    uint8_t section, void*& section_address, uint32_t& section_length,
                    nc_mod_props& properties);
@@ -49,14 +49,14 @@ struct module_position
     uint32_t handle = 0; ///< new set; 0 = from the first
 };
 
-/// The next data module of this type and owner (0 = any). True = there is none.
+/// Finds the next data module of this type and owner (0 = any). Returns true when there is none.
 bool search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
                         nc_mod_props& properties);
 
-/// What the manager knows a data module by, or 0.
+/// Returns what the manager knows a data module by, or 0.
 const nc_module_info* read_module_info(const void* module);
 
-/// A part of a section that is known to lie inside the module.
+/// Gives a part of a section that is known to lie inside the module.
 bool read_section(const void* module, uint8_t section, const uint8_t*& data, uint32_t& length);
 
 } // namespace nc_manager

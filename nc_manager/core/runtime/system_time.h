@@ -10,7 +10,7 @@ namespace nc_manager
 
 inline constexpr const char* system_time_name = "%ID.SYSTIME";
 
-/// Binds the word to the time of the task class. Answers the driver's status.
+/// Binds the word to the time of the task class. Returns the driver's status.
 Status create_system_time(const global_block& manager, uint32_t& word, uint8_t task_class);
 
 /// Creates the data point of the NC task class, unless the controller has none.

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// Both answer true after a failure, with an entry in the logbook.
+/// Both return true after a failure, with an entry in the logbook.
 bool nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), void* parameter);
 bool nc_task_function_install_cyp(const HxFunct& functions, uint8_t task_class, nc_task& task,
                                   void (*function)(void*), void* parameter, uint8_t option);
@@ -25,17 +25,17 @@ struct periodic_activity
     void* parameter;
 };
 
-/// Installs it in the form that the controller offers. True = failed.
+/// Installs it in the form that the controller offers. Returns true when it fails.
 bool install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_task& task,
                            const periodic_activity& activity);
 
 /// Waits for the cycles of the task's class and calls the function once in each.
 [[noreturn]] void run_every_cycle(const nc_task& task, void (*function)(void*), void* parameter);
 
-/// Cycle time and tolerance of a task class: 0, or 32059, 32506, 32507 with an entry in the logbook.
+/// Gives cycle time and tolerance of a task class. Returns 0, or 32059, 32506, 32507 with an entry in the logbook.
 uint16_t nc_get_taskclass_info(uint8_t task_class, uint32_t& cycle_us, uint32_t& tolerance_us);
 
-/// Fills the node's timing values and answers the cycles of 100 ms.
+/// Fills the node's timing values and returns the cycles of 100 ms.
 uint16_t init_tk_values(drive_node& node, uint32_t cycle_us, uint32_t tolerance_us);
 
 } // namespace nc_manager

@@ -20,8 +20,8 @@ namespace
 {
 
 constexpr const char* older_log_name = "$safety";
-constexpr const char* oldest_event_log =
-    "A460"; ///< runtime version from which on the event log holds the safety errors
+/// From this runtime version on, the event log holds the safety errors.
+constexpr const char* oldest_event_log = "A460";
 constexpr uint32_t buffer_size = 1024;
 constexpr int32_t before_first = -1;
 constexpr uint16_t not_in_table = 0xFFFF;

@@ -28,7 +28,7 @@ struct safety_code_table
     translation entry[1]; ///< `count` of them
 };
 
-/// 0xFFFF = not in the table, or there is none.
+/// Returns the number that an axis shows for a safety error, or 0xFFFF when no table has it.
 uint16_t Custos_error_new_from_table(const global_block& manager, uint8_t code, uint32_t info);
 
 } // namespace nc_manager

@@ -15,7 +15,7 @@ class block_cursor
 public:
     block_cursor(void* start, uint32_t size) : next_(static_cast<uint8_t*>(start)), end_(next_ + size) {}
 
-    /// 0 when the block is used up.
+    /// Returns the next bytes, or 0 when the block is used up.
     uint8_t* take_bytes(uint32_t size);
 
     template <typename T>
@@ -51,20 +51,20 @@ inline constexpr uint32_t virtual_drive_size =
     sizeof(PXC_NcCfg_Axis) + user_data_buffer_size + sizeof(PXC_AcycMailbox);
 static_assert(virtual_drive_size == 672);
 
-/// Bytes of the whole block. Completes the counts in the summary that depend on the number of nodes.
+/// Returns the bytes of the whole block. Completes the counts in the summary that depend on the number of nodes.
 uint32_t measure_block(nc_cfg_info& summary);
 
-/// Lays the block out and fills it from the configuration. Mistakes in the configuration become init errors of the manager
-/// or of a node. True = the block is too small.
+/// Lays the block out and fills it from the configuration. Mistakes in the configuration become init errors of the
+/// manager or of a node. Returns true when the block is too small.
 bool nc_list_init(global_block& manager, const nc_cfg_info& summary);
 
-/// Start values that an init-parameter module must not replace.
+/// Sets the start values that an init-parameter module must not replace.
 void nc_obj_init_after_read_initpar_mod(global_block& manager);
 
 /// Fills the table of data lengths from the parameter descriptors.
 void nc_list_init_pardatlen(global_block& manager);
 
-/// 0 for no class; the first class is the most urgent.
+/// Returns the priority of a task class, 0 for no class; the first class is the most urgent.
 uint8_t nc_taskclass_priority(uint8_t task_class);
 
 } // namespace nc_manager

@@ -7,7 +7,8 @@
 namespace nc_manager
 {
 
-/// 0, or the number with which the start was given up; `only_warning` = there is simply nothing to do.
+/// These run the two phases. They return 0, or the number with which the start was given up; `only_warning` says that
+/// there is simply nothing to do.
 uint16_t nc_man_init_sys1(bool& only_warning);
 uint16_t nc_man_init_sys2();
 

@@ -13,11 +13,11 @@ namespace nc_manager
 void Init_SIM_NcObjDepl(global_block& manager, drive_node& node, const nc_object& object,
                         const nc_depl_rec& record);
 
-/// Axis and virtual axis of a channel must be simulated in the same way. True = they are not; the node then has an init
-/// error.
+/// Axis and virtual axis of a channel must be simulated in the same way. Returns true when they are not; the node then
+/// has an init error.
 bool Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode);
 
-/// Checks the settings of all nodes and describes the simulated ones. True = the manager cannot start.
+/// Checks the settings of all nodes and describes the simulated ones. Returns true when the manager cannot start.
 bool Init_SIM_NcCfg(global_block& manager);
 
 } // namespace nc_manager

@@ -10,13 +10,13 @@ namespace nc_manager
 
 void setDefaultNetworkInitPar(network_settings& settings);
 
-/// The defaults of all nodes, as the configuration has them.
+/// Sets the defaults of all nodes, as the configuration has them.
 void setConfiguredNetworkInitPar(network_settings& settings, const nc_cfg_header& header);
 
-/// Reads the record's `NetworkInit`. Answers 0 or an error number.
+/// Reads the record's `NetworkInit`. Returns 0 or an error number.
 uint16_t read_NetworkInit(network_settings& settings, const nc_depl_rec& record);
 
-/// Attributes of the manager itself. True = error, which is then the manager's init error.
+/// Reads the attributes of the manager itself. Returns true after an error, which is then the manager's init error.
 bool read_depl_nc_man_attr(global_block& manager);
 
 } // namespace nc_manager

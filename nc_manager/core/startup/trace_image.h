@@ -11,7 +11,7 @@ namespace nc_manager
 inline constexpr uint32_t descriptors_per_node = 12;
 inline constexpr uint32_t descriptors_per_interface = 2;
 
-/// Number of descriptors and bytes of the image, for a summary with its counts.
+/// Enters the number of descriptors and the bytes of the image into a summary that has its counts.
 void measure_trace_image(nc_cfg_info& summary);
 
 /// Writes the head of the image and the descriptor of the manager's own entries.

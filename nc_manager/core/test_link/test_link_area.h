@@ -49,7 +49,7 @@ struct test_link_control
 };
 static_assert(sizeof(test_link_control) == 12320);
 
-/// `nc_test_link::command`
+/// The values of `nc_test_link::command`.
 namespace test_command
 {
 inline constexpr int16_t failed = -1;
@@ -58,7 +58,7 @@ inline constexpr int16_t exclusive_on = 1;
 inline constexpr int16_t exclusive_off = 2;
 } // namespace test_command
 
-/// `nc_test_link::exclusive_state`
+/// The values of `nc_test_link::exclusive_state`.
 namespace exclusive_state
 {
 inline constexpr uint16_t on = 1;
@@ -102,7 +102,7 @@ inline test_link_control& control_of_link(const global_block& manager)
     return *reinterpret_cast<test_link_control*>((end + alignment - 1) & ~(alignment - 1));
 }
 
-/// The command fields of an object; 0 = the tool cannot command objects of this kind.
+/// Returns the command fields of an object; 0 = the tool cannot command objects of this kind.
 nc_test_link* test_fields(const nc_object& object);
 
 /// Executes what the tool has written into the object's structure. `starting` = the manager is not running yet: only the

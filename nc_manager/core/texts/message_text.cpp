@@ -94,7 +94,7 @@ void write_parameter(const global_block& manager, const etx_ele& element, uint16
         out.write(number_unknown);
 }
 
-/// Answers the status of the request.
+/// Returns the status of the request.
 uint16_t write_information(const global_block& manager, const etx_ele& element, const nc_err_rec& record,
                            const error_information& information, writer& out)
 {

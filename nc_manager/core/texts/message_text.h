@@ -12,16 +12,16 @@ namespace nc_manager
 /// Composes the lines of a request at once. Whatever goes wrong is told in the request's buffer.
 void message_text(global_block& manager, nc_msg_text_req& request);
 
-/// Clears the answer and checks the buffer. True = the request has ended with a status and no text.
+/// Clears the answer and checks the buffer. Returns true when the request has ended with a status and no text.
 bool refuse_text_request(nc_msg_text_req& request);
 
-/// Lets the idle task compose the text, in `copy` if there is one: the caller may change his request meanwhile.
+/// Lets the idle task compose the text, in `copy` if there is one: the caller may change its request meanwhile.
 void post_message_text(const global_block& manager, nc_msg_text_req& request, nc_msg_text_req* copy);
 
 /// Service for clients: `mode` 0 composes at once, 1 in the idle task.
 void message_text_export(MC_NC_LIST* manager, nc_msg_text_req* request, uint16_t mode);
 
-/// The value of an error's information as text. True = the type has no text form.
+/// Writes the value of an error's information as text. Returns true when the type has no text form.
 bool info_value_to_text(const nc_err_rec& record, parid_type type, bool block_names,
                         char (&text)[parameter_text_size]);
 

@@ -38,10 +38,10 @@ inline constexpr const char* built_in_texts = "$$HvcEtxEn";
 /// Appends the built-in English texts to the chain, once. Without memory for it, errors are told as numbers.
 void add_built_in_texts(global_block& manager);
 
-/// An empty name is that of the built-in texts. 0 = there is no such element.
+/// Returns the element of that name, or 0. An empty name is that of the built-in texts.
 const etx_ele* ptr_etx_ele(const global_block& manager, const char (&name)[12]);
 
-/// 0 = the number has no text.
+/// Returns the text of an error number, or 0 when it has none.
 const char* error_text(const global_block& manager, const etx_ele& element, uint16_t error_number);
 const char* error_info_text(const global_block& manager, const etx_ele& element, uint16_t error_number);
 const char* parameter_name(const global_block& manager, const etx_ele& element, uint16_t par_id);
@@ -53,7 +53,7 @@ struct mc_fb_info_rec
 };
 static_assert(sizeof(mc_fb_info_rec) == 44);
 
-/// Name of a function block by its id; 0 = unknown.
+/// Returns the name of a function block by its id; 0 = unknown.
 const mc_fb_info_rec* ptr_mc_fb_info_rec(uint32_t id);
 
 } // namespace nc_manager

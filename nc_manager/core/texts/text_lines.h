@@ -12,17 +12,17 @@ namespace nc_manager
 struct text_lines
 {
     char* next;     ///< where the next text goes
-    char* start;    ///< of the current line
-    char* line_end; ///< of the current line
-    char* end;      ///< of the buffer
+    char* start;    ///< start of the current line
+    char* line_end; ///< end of the current line
+    char* end;      ///< end of the buffer
     uint16_t count; ///< lines begun
     bool full;      ///< a text has found no room
 };
 
-/// The first line of the request's buffer.
+/// Returns the first line of the request's buffer.
 text_lines begin_msg_lines(const nc_msg_text_req& request);
 
-/// Both answer true when no line is left.
+/// Both return true when no line is left.
 bool next_msg_line(const nc_msg_text_req& request, text_lines& lines);
 /// Appends a text to the current line and goes on in the next ones where it doesn't fit.
 bool copy_msg_text(const nc_msg_text_req& request, const char* text, text_lines& lines);

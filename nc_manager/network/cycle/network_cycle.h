@@ -10,23 +10,23 @@
 namespace nc_manager
 {
 
-/// Lets the list that stands in the channel's `user_list` stream, except for its last `trailing` entries. False = it has to go
-/// the usual way.
+/// Lets the list that stands in the channel's `user_list` stream, except for its last `trailing` entries. Returns false
+/// when it has to go the usual way.
 bool begin_stream(global_block& manager, drive_node& node, nc_object& object, uint16_t trailing);
 
-/// Once in each network cycle: the nodes that this task class serves (0 = the task on the I/O system), one of them, one of its
-/// channels.
+/// These serve, once in each network cycle, the nodes that this task class serves (0 = the task on the I/O system), one
+/// of them, one of its channels.
 void NcNetCyc_Global_Funct(global_block& manager, uint8_t task_class);
 void NcNetCyc_NcMod_Funct(drive_node& node);
 void NcNetCyc_NcChannel_Funct(drive_node& node, uint8_t channel);
 
-/// Looks for the functions of the I/O system. True = not available.
+/// Looks for the functions of the I/O system. Returns true when it is not available.
 bool NcNetCyc_SIOS_GetHxFunct(global_block& manager);
 
-/// The task on the I/O system. True = failed, with an entry in the logbook.
+/// Installs the task on the I/O system. Returns true when it fails, with an entry in the logbook.
 bool NcNetCyc_SIOS_TaskInstall(global_block& manager);
 
-/// The task that sends cam data beside everything else. True = failed, with an entry in the logbook.
+/// Installs the task that sends cam data beside everything else. Returns true when it fails, with an entry in the logbook.
 bool CamTransfer_TaskInstall(global_block& manager);
 
 } // namespace nc_manager

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// `boot_parameter_list::state`
+/// The values of `boot_parameter_list::state`.
 namespace boot_transfer
 {
 inline constexpr uint8_t sending = 0;
@@ -23,15 +23,16 @@ inline constexpr uint8_t no_answer = 32;
 
 void clear(boot_parameter_list& list);
 
-/// The new entry; its channel is 0. A full list is a fault of the caller: the last entry is used again.
+/// Returns the new entry; its channel is 0. A full list is a fault of the caller: the last entry is used again.
 boot_parameter& add_read(boot_parameter_list& list, uint16_t par_id, uint8_t length,
                          void* destination = nullptr);
 boot_parameter& add_write(boot_parameter_list& list, uint16_t par_id, uint8_t length = 0, uint32_t value = 0);
 
-/// One step of the transfer. True = call again.
+/// Does one step of the transfer. Returns true while it is to be called again.
 bool BootCycParTransfer(drive_node& node, boot_parameter_list& list, nc_err_rec& error);
 
-/// One step of waiting until the drive is synchronised and answers on the cyclic channel. True = call again.
+/// Does one step of waiting until the drive is synchronised and answers on the cyclic channel. Returns true while it is
+/// to be called again.
 bool BootCycPar_WaitDriveSynchron(drive_node& node, boot_parameter_list& list, nc_err_rec& error);
 
 } // namespace nc_manager

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// `drive_node::boot_state`
+/// The values of `drive_node::boot_state`.
 namespace boot_state
 {
 inline constexpr uint16_t unread = 0;
@@ -39,20 +39,20 @@ inline constexpr uint8_t module_burnt = 16;
 
 inline constexpr uint32_t boot_state_limit_us = 45000000;
 
-/// One step of reading a node's boot state. True = finished; `error` says whether it failed.
+/// Does one step of reading a node's boot state. Returns true when it has finished; `error` says whether it failed.
 bool ReadBootStateNcMod(drive_node& node, nc_err_rec& error, uint32_t limit_us, boot_state_read mode);
 void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_read mode);
 
-/// True = failed.
+/// Reads a node's boot state, and waits for it. Returns true when it fails.
 bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us);
 bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error);
 
-/// True = failed.
+/// Changes a node's boot state. Returns true when it fails.
 bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change);
-/// The result shows in the boot states, see `TestBootStateAllNcMod`.
+/// Changes the boot state of all nodes. The result shows in their boot states, see `TestBootStateAllNcMod`.
 void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change);
 
-/// The same, and the boot states are read again if there was anything to change.
+/// Does the same, and the boot states are read again if there was anything to change.
 void change_and_read_boot_states(global_block& manager, boot_state_change change);
 
 /// A drive that is in its boot loader already gets a reset all the same, if the manager is configured so.
@@ -64,12 +64,12 @@ void TestBootStateAllNcMod(global_block& manager, uint16_t wanted);
 /// The manager's init record becomes that of all nodes.
 void WriteBootErrorAllNcMod(global_block& manager);
 
-/// After a download some drives wait in their boot loader until they are switched off. True = this one does, or cannot be
-/// asked.
+/// After a download some drives wait in their boot loader until they are switched off. Returns true when this one does,
+/// or cannot be asked.
 bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error);
 void TestDraxisResetAfterNcSysDL_AllNcMod(global_block& manager);
 
-/// Sets the cycle-time mode that the interface configures. False = the drive refuses it.
+/// Sets the cycle-time mode that the interface configures. Returns false when the drive refuses it.
 bool drive_cycle_time_mode_ok(drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

@@ -7,16 +7,16 @@
 namespace nc_manager
 {
 
-/// The drive can take a download by broadcast.
+/// Returns whether the drive can take a download by broadcast.
 bool ncsys_dl_broadcast_ok(const drive_node& node);
 
 void start_pacing(global_block& manager, nc_plk_if_info& interface);
 
-/// The interface may take the next segment.
+/// Returns whether the interface may take the next segment.
 bool ncsys_dl_broadcast_next_requ_ok_PlkIf(global_block& manager, nc_plk_if_info& interface);
 
-/// Waits until all interfaces with a broadcast download may. An interface that the network doesn't serve in time drops out:
-/// its `broadcast_download` is 0 afterwards.
+/// Waits until all interfaces with a broadcast download may take the next segment. An interface that the network
+/// doesn't serve in time drops out: its `broadcast_download` is 0 afterwards.
 void ncsys_dl_broadcast_wait_next_requ_ok_AllPlkIf(global_block& manager);
 
 } // namespace nc_manager

@@ -8,23 +8,24 @@
 namespace nc_manager
 {
 
-/// True = failed.
+/// Sets up the cyclic operation of a node. Returns true when it fails.
 bool NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error);
 
-/// Start values on the manager's side.
+/// Sets the start values on the manager's side.
 void NetworkInit_InitNcManDefaultValues(drive_node& node);
 
-/// Default parameters of the drive over the acyclic channel. True = failed.
+/// Writes the default parameters of the drive over the acyclic channel. Returns true when it fails.
 bool NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error);
 
-/// The same over the cyclic channel: build the list, one step of sending it (true = call again), or all of it.
+/// These do the same over the cyclic channel: they build the list, do one step of sending it (true = call again), or
+/// send all of it.
 void BootCycPar_InitDraxisDefaultValues_NcMod_Init(drive_node& node, boot_parameter_list& list);
 bool BootCycPar_InitDraxisDefaultValues_NcMod_Execute(drive_node& node, boot_parameter_list& list,
                                                       nc_err_rec& error);
 void BootCycPar_InitDraxisDefaultValues_NcMod(drive_node& node, nc_err_rec& error);
 void BootCycPar_InitDraxisDefaultValues_AllNcMod(global_block& manager);
 
-/// Reads a parameter of each channel over the cyclic channel. Answers 0 or an error number.
+/// Reads a parameter of each channel over the cyclic channel. Returns 0 or an error number.
 uint16_t BootCycPar_ReadParTestCycComm(drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

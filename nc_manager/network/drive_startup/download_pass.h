@@ -62,7 +62,7 @@ void for_selected(const download_pass& pass, const ncsysmod_drx_desc* image, Wor
             work(node);
 }
 
-/// The node takes no further part in this pass.
+/// Takes the node out of this pass, with an error.
 inline void deselect(drive_node& node, uint16_t number, uint32_t info = 0,
                      const nc_err_rec& request_error = {})
 {

@@ -30,32 +30,32 @@ struct identification_part
 };
 static_assert(sizeof(identification_part) == 12);
 
-/// True = failed, the reason in the node's init record.
+/// Reads the identification block. Returns true when that fails, with the reason in the node's init record.
 bool read_draxis_ident_data(drive_node& node, identification_purpose purpose);
 
-/// Asks for one module: parameter 1001 or 1002. A drive without that module is no error. True = failed.
+/// Asks for one module: parameter 1001 or 1002. A drive without that module is no error. Returns true when it fails.
 bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error);
 bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
 bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
 
-/// Asks for both modules, and takes the type and the channels of the drive from them. True = failed.
+/// Asks for both modules, and takes the type and the channels of the drive from them. Returns true when it fails.
 bool read_module_by_module(drive_node& node, nc_err_rec& error);
 
 void init_draxis_ident_data_drv_sys(system_module_data& data, const identification_part& part);
 
-/// Number of channels by the type of the drive; objects on other channels are switched off and say so.
+/// Sets the number of channels by the type of the drive; objects on other channels are switched off and say so.
 void init_ncmod_max_channel(drive_node& node);
 
-/// Drives with three channels need mapped frames. False = they have none.
+/// Drives with three channels need mapped frames. Returns false when they have none.
 bool plk_PDO_Mapping_defined_ok(const drive_node& node, nc_err_rec& error);
 
-/// Ends block accesses that an earlier start has left open. True = failed.
+/// Ends block accesses that an earlier start has left open. Returns true when it fails.
 bool abort_drv_block_access(drive_node& node, nc_err_rec& error);
 
 /// Enters the error if somebody uses the object.
 void write_err_rec_if_nc_object_in_QD_Project(drive_node& node, nc_object& object, const nc_err_rec& error);
 
-/// The hardware information stands behind the head in the structures of all objects of a node.
+/// Returns an object's hardware information. It stands behind the head in the structures of all objects of a node.
 inline nc_hw_info& hardware_of(nc_object& object)
 {
     return *reinterpret_cast<nc_hw_info*>(object.user_structure + 1);

@@ -26,18 +26,18 @@ inline constexpr int16_t ready = 800;
 inline constexpr int16_t parameters_only = 900; ///< the drive has kept running
 } // namespace startup_step
 
-/// The common start of all nodes. `kind` is what the start-up state was when the start was requested: `first_start`,
+/// Does the common start of all nodes. `kind` is what the start-up state was when the start was requested: `first_start`,
 /// `restart` (running drives are left alone) or `restart_without_download` (all are started again).
 void BasisInitExecute(global_block& manager, startup_state kind);
 
-/// Prepares a node for the common start, called in every cycle until it answers false for all nodes. True = the node takes
-/// part and its commands have not ended yet.
+/// Prepares a node for the common start, called in every cycle until it returns false for all nodes. Returns true when
+/// the node takes part and its commands have not ended yet.
 bool BasisInitPrologue(drive_node& node, startup_state kind);
 
 /// Ends the common start: releases the nodes that were left out of it.
 void BasisInitEpilogue(global_block& manager, startup_state kind);
 
-/// Starts one node from `start_step` on. True = failed, the reason in `error`; the steps before stay done.
+/// Starts one node from `start_step` on. Returns true when it fails, the reason in `error`; the steps before stay done.
 bool NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step);
 
 /// Tells whether task class 1 releases its outputs at the end of its cycle, for controllers whose POWERLINK driver does not

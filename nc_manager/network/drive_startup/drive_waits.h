@@ -14,10 +14,10 @@ namespace nc_manager
 /// A drive must run in step with the network within this time.
 inline constexpr uint32_t synchronisation_limit_ms = 10000;
 
-/// Microseconds since a reading of the clock.
+/// Returns the microseconds since a reading of the clock.
 uint32_t elapsed(uint32_t since);
 
-/// True = not yet.
+/// A wait function returns true while the wait is not over.
 using wait_function = bool(drive_node& node);
 wait_function WaitPlkCycCommEnable;
 wait_function WaitPlkAcycCommEnable;
@@ -26,7 +26,7 @@ wait_function WaitPlkAcycCommEnable;
 void WaitForState_NcMod(drive_node& node, wait_function& function, bool delay);
 void WaitForState_AllNcMod(global_block& manager, wait_function& function, bool delay);
 
-/// Waits until the drive takes parameters. True = it cannot be asked.
+/// Waits until the drive takes parameters. Returns true when it cannot be asked.
 bool WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time);
 void WaitNcSysParEnableAllNcMod(global_block& manager);
 

@@ -52,7 +52,7 @@ constexpr bool is_starting(uint32_t state) { return state == starting || state =
 constexpr bool allows_acyclic(uint32_t state) { return state == 4 || state == 5 || state == 7 || state == 8; }
 } // namespace plk_state
 
-/// State of the node's station, see `plk_state`; emulated drives are always in cyclic operation.
+/// Returns the state of the node's station, see `plk_state`; emulated drives are always in cyclic operation.
 uint32_t get_plState_and_write_change_into_net_trace(drive_node& node);
 
 void nc_sleep_seconds(uint32_t seconds);

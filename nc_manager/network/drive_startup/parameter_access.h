@@ -11,13 +11,13 @@ namespace nc_manager
 
 inline constexpr uint8_t usual_retries = 3;
 
-/// All answer true when they failed, with the reason in `error`.
+/// All return true when they failed, with the reason in `error`.
 bool write_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* value, uint16_t length,
                      uint8_t retries = usual_retries, uint8_t channel = 0);
 bool read_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, void* value, uint16_t length,
                     uint8_t retries = usual_retries, uint8_t channel = 0);
 
-/// A command without a value.
+/// Writes a command without a value.
 inline bool write_command(drive_node& node, nc_err_rec& error, uint16_t par_id)
 {
     return write_parameter(node, error, par_id, nullptr, 0);
@@ -28,7 +28,7 @@ inline bool write_command(drive_node& node, nc_err_rec& error, uint16_t par_id)
 bool read_data_block(drive_node& node, nc_err_rec& error, uint16_t par_id, void* buffer, uint32_t size,
                      uint32_t& length);
 
-/// The next request shows in the network trace only when it fails.
+/// Lets the next request show in the network trace only when it fails.
 inline void trace_only_failure(drive_node& node) { node.acyclic.trace_on_error = 1; }
 
 } // namespace nc_manager

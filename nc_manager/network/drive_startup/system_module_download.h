@@ -18,7 +18,7 @@ enum class system_module_kind : uint8_t
 inline constexpr const char* boot_loader_module = "drx40bsl";
 inline constexpr const char* operating_system_module = "drx40sys";
 
-/// `download_state::modules_present`
+/// The values of `download_state::modules_present`.
 namespace module_presence
 {
 inline constexpr uint8_t boot_loader = 1;
@@ -26,7 +26,7 @@ inline constexpr uint8_t operating_system = 2;
 inline constexpr uint8_t missing_system_logged = 0x80;
 } // namespace module_presence
 
-/// One module for all nodes in their boot loader, or for `target` alone. Errors stay with their nodes
+/// Downloads one module to all nodes in their boot loader, or to `target` alone. Errors stay with their nodes
 /// (`drive_node::download_error`) and are entered into their objects.
 void transfer_ncsysmod(global_block& manager, const char* module_name, system_module_kind kind,
                        drive_node* target = nullptr);

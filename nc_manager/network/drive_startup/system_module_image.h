@@ -12,7 +12,7 @@
 namespace nc_manager
 {
 
-/// `ncsysmod_drx_desc::drive_type`
+/// With this in `ncsysmod_drx_desc::drive_type`, the image names one type and no range.
 inline constexpr uint8_t type_is_exact = 255;
 
 /// One image, and how many nodes are to get it.
@@ -45,7 +45,7 @@ struct system_module
     nc_err_rec error; ///< why it cannot be used
 };
 
-/// True = there is no such module, or it cannot be attached.
+/// Returns true when there is no such module, or it cannot be attached.
 bool open_system_module(const global_block& manager, const char* name, system_module& module);
 
 /// Reads the descriptions of the images.
@@ -57,7 +57,7 @@ int32_t ncMoRead(const global_block& manager, const system_module& module, void*
 
 void clear_ncsysmod_struct(const global_block& manager, system_module& module);
 
-/// The image is for drives of this type and revision.
+/// Returns whether the image is for drives of the node's type and revision.
 bool ncmod_compatibel_to_ncsysmod_drx(const drive_node& node, const ncsysmod_drx_desc& image);
 
 } // namespace nc_manager

@@ -18,16 +18,16 @@ enum class acyclic_pass : uint8_t
 };
 void GetNcSysModDat_Acyclic_AllNcMod(global_block& manager, acyclic_pass pass);
 
-/// Prepares the cyclic parameter channel of drives in their boot loader. True = failed.
+/// Prepares the cyclic parameter channel of drives in their boot loader. Returns true when it fails.
 bool BootCycPar_GetNcSysModDat_Enable_NcMod(drive_node& node, nc_err_rec& error);
 void BootCycPar_GetNcSysModDat_Enable_AllNcMod(global_block& manager);
 
 void BootCycPar_GetNcSysModDat_NcMod_Init(drive_node& node, boot_parameter_list& list);
-/// One step of reading. True = call again.
+/// Does one step of reading. Returns true while it is to be called again.
 bool BootCycPar_GetNcSysModDat_NcMod_Execute(drive_node& node, boot_parameter_list& list, nc_err_rec& error);
 void BootCycPar_GetNcSysModDat_AllNcMod(global_block& manager);
 
-/// True = the drive has no operating system, or one that this manager cannot work with.
+/// Returns true when the drive has no operating system, or one that this manager cannot work with.
 bool ncsys_error(global_block& manager, drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

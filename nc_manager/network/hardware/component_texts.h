@@ -10,10 +10,10 @@ namespace nc_manager
 /// the record as it is.
 void DrxHwInfo_TreatData(drive_node& node);
 
-/// Product code and serial number in one text; "-" without a product code.
+/// Writes product code and serial number as one text; "-" without a product code.
 void write_serial_text(char (&text)[20], uint32_t product_code, uint32_t serial_number);
 
-/// Two characters, none when the revision was never written.
+/// Writes two characters, or none when the revision was never written.
 void write_revision_text(char (&text)[4], uint16_t revision);
 
 } // namespace nc_manager

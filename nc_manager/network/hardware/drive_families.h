@@ -8,7 +8,7 @@
 namespace nc_manager
 {
 
-/// `hardware_reader::component`
+/// The values of `hardware_reader::component`.
 namespace hardware_component
 {
 inline constexpr uint8_t drive = 0;
@@ -16,7 +16,7 @@ inline constexpr uint8_t card = 1;
 inline constexpr uint8_t motor = 2;
 } // namespace hardware_component
 
-/// `hardware_reader::eprom_status`
+/// `hardware_reader::eprom_status` has this value when the component's data are complete.
 inline constexpr uint32_t eprom_complete = 3;
 
 /// `parid::fb_eprom_id`: of which component the drive tells.
@@ -47,7 +47,7 @@ inline constexpr drive_family drive_families[] = {
     {drive_type::simulated, "DRAXIS Simulation", nullptr, 0},
 };
 
-/// 0 = the type is not known.
+/// Returns the family of a drive type, or 0 when the type is not known.
 constexpr const drive_family* family_of(uint8_t drive_type)
 {
     for (const drive_family& family : drive_families)

@@ -12,7 +12,7 @@ namespace nc_manager
 void DrxHwInfo_AllNcMod(global_block& manager);
 void DrxHwInfo_NcMod(drive_node& node);
 
-/// One step of a drive. True = call again.
+/// Does one step of a drive. Returns true while it is to be called again.
 bool DrxHwInfo_NcMod_Execute(drive_node& node);
 
 /// The information is void while the drive is started again.

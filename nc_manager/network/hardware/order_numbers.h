@@ -24,7 +24,7 @@ struct order_information_table
 /// The list of the products. New ones get a row here.
 extern const order_information_table DRX_ORDER_INFO_BIN_DAT;
 
-/// 0 = the product is not in the list.
+/// Returns the order number of a product, or 0 when it is not in the list.
 const char* DrxHwInfo_DrxOrderInfo(uint32_t product_code);
 
 } // namespace nc_manager

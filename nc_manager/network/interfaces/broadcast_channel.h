@@ -19,10 +19,10 @@ inline constexpr uint8_t plain_entry = 8;
 inline constexpr uint8_t stamped_entry = 12;
 } // namespace broadcast_point
 
-/// The channel of a POWERLINK interface.
+/// Sets up the channel of a POWERLINK interface.
 void nc_plk_if_init_MN_PRes(global_block& manager, uint8_t interface_index);
 
-/// The steps of it.
+/// These are the steps of that set-up.
 void nc_plk_if_MN_PRes_Channel_Init(global_block& manager, const char* interface_name, nc_bcast_if& channel);
 void nc_plk_if_init_MN_PRes_taskclass(global_block& manager, const char* interface_name, nc_bcast_if& channel,
                                       nc_bcast_tc& timing, const uint32_t* time_source, uint8_t stamp_bit);
@@ -31,7 +31,8 @@ void nc_plk_if_init_brc_dp64(global_block& manager, const nc_bcast_if& channel, 
 void nc_plk_if_init_nw_coupling(global_block& manager, const nc_bcast_if& channel, nc_bcast_tc& timing,
                                 const uint32_t* time_source, uint8_t stamp_bit);
 
-/// Room for the entries of the channel. True = there is no memory for it, the error stands in the channel.
+/// Allocates room for the entries of the channel. Returns true when there is no memory for it, the error stands in the
+/// channel.
 bool nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel);
 
 /// An error of the channel concerns its task classes, an error of a task class its data points.

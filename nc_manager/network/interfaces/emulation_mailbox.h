@@ -14,7 +14,8 @@ inline constexpr uint32_t mailbox_busy = 20919;
 /// There is no answer yet.
 inline constexpr uint32_t mailbox_empty = 20917;
 
-/// A repeated request gets the next sequence number, else the drive would take it for an old one.
+/// Puts a request into the mailbox. A repeated request gets the next sequence number, else the drive would take it for
+/// an old one.
 uint32_t PXC_AcycWrite(drive_node& node, uint8_t channel, acyc_par_frame& frame, uint32_t length,
                        uint32_t& written);
 

@@ -7,14 +7,14 @@
 namespace nc_manager
 {
 
-/// The node's station, as the POWERLINK driver calls it: "IF3.ST5".
+/// Returns the node's station, as the POWERLINK driver calls it: "IF3.ST5".
 log_text station_name(const drive_node& node);
 
-/// Idents and acyclic channels of all real drives; a node that fails keeps the reason as its init error.
+/// Gets the idents and opens the acyclic channels of all real drives; a node that fails keeps the reason as its init error.
 void nc_net_GetPlActionIdentAllNcMod(global_block& manager);
 void nc_net_AcycOpenAllNcMod(global_block& manager);
 
-/// Time-outs and delays of a node, which depend on whether its station is multiplexed. True = failed.
+/// Sets the time-outs and delays of a node, which depend on whether its station is multiplexed. Returns true when it fails.
 bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

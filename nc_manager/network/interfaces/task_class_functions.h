@@ -12,7 +12,7 @@ namespace nc_manager
 /// What belongs to the network is done in the fast task classes only.
 inline constexpr uint8_t highest_network_class = 3;
 
-/// True = failed.
+/// Installs the function of a task class. Returns true when it fails.
 bool install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
                                    uint8_t task_class);
 
@@ -21,15 +21,15 @@ inline mc_cyc_us_task& task_of_class(global_block& manager, uint8_t task_class)
     return manager.class_task[task_class - 1];
 }
 
-/// The task class in which the library handles the cyclic data of a channel: 0 = the NC task class, else its function is
-/// installed. True = failed.
+/// Gives the task class in which the library handles the cyclic data of a channel: 0 = the NC task class, else its function
+/// is installed. Returns true when it fails.
 bool init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t channel, nc_err_rec& error,
                                 uint8_t& task_class);
 
-/// The task class that the deployment of an object names. False = none.
+/// Gives the task class that the deployment of an object names. Returns false when there is none.
 bool get_NcObj_tc_CycDat_PLCopen(const drive_node& node, const nc_object& object, uint32_t& task_class);
 
-/// One cycle of the task class.
+/// Runs one cycle of the task class.
 void mc_cyc_us_task_TK_begin_funct(void* task);
 
 /// Body of a kernel task that runs the function in each cycle.

@@ -54,7 +54,7 @@ inline multi_axis_trace& trace_of(const nc_object& object)
     return static_cast<multi_axis_trace&>(*reinterpret_cast<MultiAxTrace*>(object.user_structure));
 }
 
-/// All recorders in the order of their data, that of the trigger last.
+/// Calls `action` for all recorders in the order of their data, that of the trigger last.
 template <typename Action>
 void for_all_recorders(multi_axis_trace& trace, Action action)
 {
@@ -64,7 +64,7 @@ void for_all_recorders(multi_axis_trace& trace, Action action)
         action(trace.trigger);
 }
 
-/// The same for those that have recorded something: the trigger may need a recorder without channels.
+/// Does the same for those that have recorded something: the trigger may need a recorder without channels.
 template <typename Action>
 void for_all_recordings(multi_axis_trace& trace, Action action)
 {
@@ -74,17 +74,17 @@ void for_all_recordings(multi_axis_trace& trace, Action action)
     });
 }
 
-/// The module object with the recorder of an axis; 0 when the structure is none of this manager's.
+/// Returns the module object with the recorder of an axis; 0 when the structure is none of this manager's.
 nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const nc_user_head* structure);
 
-/// Distributes the configured channels to recorders and, with `reserve`, takes their command locks. True = failed, and
-/// nothing is reserved.
+/// Distributes the configured channels to recorders and, with `reserve`, takes their command locks. Returns true when
+/// it fails, and nothing is reserved.
 bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
 
 /// Gives a recorder back that the trace holds.
 void release_recorder(const global_block& manager, mutrc_obj_rec& recorder, bool clear_status);
 
-/// The recorder's node is to be started again: that waits for the end of the trace, and needs the lock then.
+/// Returns whether the recorder's node is to be started again: that waits for the end of the trace, and needs the lock then.
 bool restart_waits(const nc_object& object);
 
 /// Reads the recordings and stores them. `rebuild` = the recorders are not known any more.

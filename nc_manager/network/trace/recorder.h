@@ -22,7 +22,8 @@ inline constexpr uint8_t started = 20; ///< by the manager; the drive has not to
 
 inline constexpr unsigned recorder_channels = 10;
 
-/// All answer true when they failed, with the reason in `error`. A warning of the drive stays there too, but is no failure.
+/// All return true when they failed, with the reason in `error`. A warning of the drive stays there too, but is no
+/// failure.
 bool write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,
                     const void* value, uint16_t length);
 bool command_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t command);

@@ -10,22 +10,22 @@
 namespace nc_manager
 {
 
-/// User structure of the object with this name in the deployment, or 0.
+/// Returns the user structure of the object with this name in the deployment, or 0.
 nc_user_head* NcObject_for_NcObjectName(const global_block& manager, const char* name);
 
-/// "ncIN_WINDOW + ncENTRY" = 24; -1 = no condition.
+/// Returns the event that a text names, 24 for "ncIN_WINDOW + ncENTRY", or -1 when it is no condition.
 int ParIDTraceTrigger_EventValue_for_ConditionText(const char* text);
-/// The other way round; false = there is no such event.
+/// Writes the text of an event. Returns false when there is no such event.
 bool condition_text(uint16_t event, char (&text)[32]);
 
-/// Opens a text and checks its root. True = error.
+/// Opens a text and checks its root. Returns true after an error.
 bool init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
 
-/// Reads the active configuration of a text. True = error.
+/// Reads the active configuration of a text. Returns true after an error.
 bool read_xml_mtc_mutrc(const global_block& manager, const char* text, uint32_t length,
                         mutrc_config& configuration, nc_err_rec& error);
 
-/// Writes a configuration as text; answers its length, 0 = error. A data module describes itself in the text.
+/// Writes a configuration as text. Returns its length, or 0 after an error. A data module describes itself in the text.
 uint32_t write_mutrc_cfg_to_mtc(const global_block& manager, const mutrc_config& configuration,
                                 bool for_module, char* text, uint32_t size, nc_err_rec& error);
 

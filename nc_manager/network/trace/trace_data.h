@@ -13,7 +13,7 @@ namespace nc_manager
 
 struct nc_file;
 
-/// Only one of the three is set. Nothing of it can be seen from outside before it is complete.
+/// Where the data go. Only one of the three is set. Nothing of it can be seen from outside before it is complete.
 struct trace_target
 {
     nc_module_header* module = nullptr;
@@ -28,15 +28,15 @@ struct recording_name
     char text[48];
 };
 
-/// Name of a recording: that of its axis, or the place of its channel in the network.
+/// Returns the name of a recording: that of its axis, or the place of its channel in the network.
 recording_name mutrc_init_par_trace_name(const global_block& manager, const multi_axis_trace& trace,
                                          const mutrc_obj_rec& recorder);
 
-/// Creates the target that the user has asked for and writes its header. True = failed, see `trace.error`.
+/// Creates the target that the user has asked for and writes its header. Returns true when it fails, see `trace.error`.
 bool mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_t data_length,
                          trace_target& target);
 
-/// Appends data. True = failed.
+/// Appends data. Returns true when it fails.
 bool mutrc_write_into_datobj(const global_block& manager, trace_target& target, const void* data,
                              uint32_t length, nc_err_rec& error);
 

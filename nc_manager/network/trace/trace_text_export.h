@@ -9,8 +9,8 @@
 namespace nc_manager
 {
 
-/// Writes the text file that the user has asked for. `data` = the whole trace as it is saved in binary form. True = failed,
-/// see `trace.error`.
+/// Writes the text file that the user has asked for. `data` = the whole trace as it is saved in binary form. Returns
+/// true when it fails, see `trace.error`.
 bool mutrc_convert_bin_to_text_file(const global_block& manager, multi_axis_trace& trace,
                                     std::span<const uint8_t> data);
 

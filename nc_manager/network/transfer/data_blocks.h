@@ -13,7 +13,7 @@
 namespace nc_manager
 {
 
-/// Acyclic requests to one drive channel. All answer true when they failed, the reason stands in the error record that the
+/// Acyclic requests to one drive channel. All return true when they fail; the reason stands in the error record that the
 /// requests share.
 class drive_requests
 {
@@ -25,7 +25,7 @@ public:
 
     bool write(uint16_t par_id, const void* data = nullptr, uint16_t length = 0);
     bool read(uint16_t par_id, void* data, uint16_t length);
-    /// A frame of the full size. A warning stays in the error record and is no failure.
+    /// Writes a frame of the full size. A warning stays in the error record and is no failure.
     bool write_segment(uint16_t par_id, const void* data, uint16_t length);
 
     /// Announce a block. An access that somebody has left open is ended first.
@@ -50,7 +50,7 @@ public:
 
     /// The first segment goes to a parameter of its own, behind a head that doesn't count.
     void begin(uint16_t par_id, const void* head, uint16_t head_length);
-    /// True = failed. Bytes beyond the announced length are dropped.
+    /// Appends bytes, and returns true when that fails. Bytes beyond the announced length are dropped.
     bool append(const void* data, uint32_t length);
     /// Fills up the rest with zeros.
     bool finish();
@@ -72,9 +72,9 @@ public:
     BlockReader(drive_requests& requests, uint32_t length) : requests_(requests), length_(length) {}
 
     bool ended() const { return position_ == length_; }
-    /// Bytes read so far.
+    /// Returns the bytes read so far.
     uint32_t position() const { return position_; }
-    /// True = failed.
+    /// Reads the next segment. Returns true when that fails.
     bool read_segment();
     const uint8_t* segment() const { return segment_; }
     uint16_t segment_length() const { return segment_length_; }

@@ -37,21 +37,22 @@ struct created_data_module
     uint8_t* data;
 };
 
-/// Builds a module and installs it. True = failed.
+/// Builds a module and installs it. Returns true when it fails.
 bool ncdatmod_create(const global_block& manager, const new_data_module& description,
                      created_data_module& created, nc_err_rec& error);
 
 /// Only builds it: whoever fills its data later installs it then. 0 = failed.
 nc_module_header* build_data_module(const new_data_module& description, nc_err_rec& error);
 
-/// Installs a module that stands in module memory. True = failed; the caller still owns the memory then.
+/// Installs a module that stands in module memory. Returns true when it fails; the caller still owns the memory then.
 bool kqmod_checksum_and_install(const global_block& manager, void* module, uint32_t& ident,
                                 nc_err_rec& error);
 
-/// Whether a new module of this type may have the name: it is free, or a module of the same type has it. True = refused.
+/// Whether a new module of this type may have the name: it is free, or a module of the same type has it. Returns true
+/// when refused.
 bool name_is_taken(const global_block& manager, const char* name, uint8_t nc_type, nc_err_rec& error);
 
-/// Bytes of a module whose data end here: the controller keeps its checksums behind them.
+/// Returns the bytes of a module whose data end here: the controller keeps its checksums behind them.
 constexpr uint64_t module_size(uint64_t end_of_data)
 {
     constexpr uint64_t bytes_per_checksum = 508;

@@ -10,7 +10,7 @@
 namespace nc_manager
 {
 
-/// `nc_data_block::target_kind`
+/// The values of `nc_data_block::target_kind`.
 namespace data_object_kind
 {
 inline constexpr uint16_t module = 0;
@@ -33,7 +33,7 @@ struct data_object
     uint8_t nc_type; ///< of the module that is expected
     uint16_t kind = data_object_kind::module;
     const char* device = "";    ///< of a file
-    const char* extension = ""; ///< likewise
+    const char* extension = ""; ///< of a file
 };
 
 /// The data while they are in use; contents of a file are freed at the end.
@@ -52,7 +52,7 @@ public:
     void* file = nullptr;    ///< contents of a file
 };
 
-/// True = failed.
+/// Gets the data of a module or a file. Returns true when that fails.
 bool nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
                         nc_err_rec& error);
 

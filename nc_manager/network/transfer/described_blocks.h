@@ -8,14 +8,14 @@
 namespace nc_manager
 {
 
-/// The parameters are a block and its indexes. False = they are not, the reason in `error`.
+/// Returns whether the parameters are a block and its indexes; if not, the reason stands in `error`.
 bool datblock_axstruct_parameter_ok(const global_block& manager, const nc_data_block& block,
                                     nc_err_rec& error);
 
-/// Selects the block on the drive. False = failed.
+/// Selects the block on the drive. Returns false when it fails.
 bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& block);
 
-/// True = failed. The structure that describes the transfer also takes its result.
+/// Returns true when it fails. The structure that describes the transfer also takes its result.
 bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& result);
 
 } // namespace nc_manager

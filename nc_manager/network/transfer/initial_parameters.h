@@ -13,7 +13,7 @@ namespace nc_manager
 void DrxParInit_transfer_par_AllNcMod(global_block& manager);
 void DrxParInit_transfer_par_NcMod(global_block& manager, drive_node& node);
 
-/// One step on one channel. True = call again.
+/// Does one step on one channel. Returns true while it is to be called again.
 bool DrxParInit_transfer_par_channel(global_block& manager, drive_node& node, uint8_t channel);
 
 } // namespace nc_manager

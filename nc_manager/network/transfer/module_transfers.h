@@ -1,4 +1,4 @@
-/// The urgent commands of a module object that the idle task serves. Each answers true when it has failed; the error is then
+/// The urgent commands of a module object that the idle task serves. Each returns true when it has failed; the error is then
 /// in the record that it was given.
 #pragma once
 
@@ -23,15 +23,15 @@ struct module_request
     }
 };
 
-/// Block of a drive from or to a data module, a file or memory.
+/// These transfer a block of a drive from or to a data module, a file or memory.
 bool rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer);
 bool upload_data_block(const module_request& request, nc_transfer& transfer);
 
-/// Parameter table to the drive, and back with the drive's values.
+/// These send a parameter table to the drive, and read it back with the drive's values.
 bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer);
 bool rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer);
 
-/// Results of a set-up function into a parameter table or an init-parameter module.
+/// Saves the results of a set-up function into a parameter table or an init-parameter module.
 bool rzt_save_setup_parameters(const module_request& request);
 
 } // namespace nc_manager

@@ -21,7 +21,7 @@ struct file_place
 /// A file that is being written, with its buffer.
 struct nc_file;
 
-/// All answer true when they failed.
+/// All return true when they failed.
 bool nc_file_create_new_file(const global_block& manager, const file_place& place, nc_file*& file,
                              nc_err_rec& error);
 
@@ -37,11 +37,11 @@ bool nc_file_write_buffered(const global_block& manager, nc_file& file, const vo
 /// failed, nothing is left of it and an older file stays. The first error counts.
 bool nc_file_close(const global_block& manager, nc_file*& file, nc_err_rec& error);
 
-/// A whole file.
+/// Writes a whole file.
 bool nc_file_create(const global_block& manager, const file_place& place, data_piece first, data_piece second,
                     nc_err_rec& error);
 
-/// The contents of a file in module memory, which the caller frees.
+/// Reads the contents of a file into module memory, which the caller frees.
 bool read_file(const global_block& manager, const file_place& place, uint8_t*& data, uint32_t& length,
                nc_err_rec& error);
 

@@ -25,11 +25,11 @@ struct stored_table
     void* data;          ///< likewise
 };
 
-/// Sends all parameters. Answers their number; 0 = none or an error.
+/// Sends all parameters. Returns their number; 0 = none or an error.
 uint32_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, const object_data& table,
                                               bool library_caller);
 
-/// Stores the table with the drive's values. True = failed.
+/// Stores the table with the drive's values. Returns true when it fails.
 bool rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const object_data& table,
                                         bool library_caller, const table_target& target,
                                         stored_table& stored);

@@ -23,7 +23,7 @@ struct common_range
     uint16_t source_offset; ///< in the structure
 };
 
-/// Answers where the common bytes lie in the block.
+/// Returns where the common bytes lie in the block.
 uint16_t get_ipar_copy_shift(const nc_init_par_block& block, const structure_range& window,
                              common_range& common);
 
@@ -36,7 +36,7 @@ struct init_parameters_to_save
     bool must_exist;
 };
 
-/// True = failed.
+/// Saves the parameters into their module. Returns true when that fails.
 bool rzt_cmd_save_init_par(const global_block& manager, const init_parameters_to_save& job, uint32_t& ident,
                            nc_err_rec& error);
 

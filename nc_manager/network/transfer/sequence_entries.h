@@ -32,9 +32,9 @@ public:
     bool format_valid() const { return entry_size_ != 0; }
     uint32_t count() const { return count_; }
     uint16_t par_id(uint32_t index) const;
-    /// Bytes of all entries on the drive.
+    /// Returns the bytes of all entries on the drive.
     uint32_t drive_length() const;
-    /// Answers 0 or an error number.
+    /// Returns 0 or an error number.
     uint16_t convert(uint32_t index, converted_entry& entry) const;
 
 private:

@@ -19,7 +19,7 @@ struct table_value
     bool fits_into_request() const { return length <= request_data_size; }
 };
 
-/// A reader at the start of a table.
+/// Returns a reader at the start of a table.
 inline drive_parameter_reader reader_of(const void* text, uint32_t length)
 {
     drive_parameter_reader reader{};
@@ -38,15 +38,15 @@ public:
     {}
 
     table_reading next(nc_err_rec& error);
-    /// The current parameter's value for the drive. True = impossible.
+    /// Converts the current parameter's value for the drive. Returns true when that is impossible.
     bool convert(table_value& value, nc_err_rec& error) const;
 
     uint16_t par_id() const { return reader_.par_id; }
     const char* value() const { return reader_.value; }
-    /// The value as it stands in the table.
+    /// Returns the value as it stands in the table.
     const char* value_start() const;
     const char* value_end() const { return reader_.value_end; }
-    /// All parameters of the table so far.
+    /// Returns all parameters of the table so far.
     uint32_t count() const { return reader_.count; }
 
 private:

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// Opens the text and checks its element. True = refused, with an error in the call.
+/// Opens the text and checks its element. Returns true when refused, with an error in the call.
 bool HvcMotionAction_InitParseXmlInput(web_call& call, nc_xml_scan& scan, const char* element);
 
 /// An attribute that a request may have; one that is missing leaves its value as it is.

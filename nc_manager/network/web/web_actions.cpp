@@ -98,7 +98,7 @@ answer_text* kept_answer(const web_call& call, const action_row& action)
     return action.answer != nullptr ? &(call.web.*action.answer) : nullptr;
 }
 
-/// Answers the text for the client, if there is one.
+/// Returns the text for the client, if there is one.
 answer_text serve(web_call& call, uint32_t number, uint32_t ident)
 {
     const auto* const action =

@@ -12,7 +12,7 @@ namespace nc_manager
 using web_action = void(web_call& call, XmlText& answer);
 
 // Objects.
-/// True = there is no memory for the list.
+/// Returns true when there is no memory for the list.
 bool build_object_list(web_call& call);
 web_action HvcMotionAction_CreateNcObjList;
 web_action HvcMotionAction_CreateAxisInfo;

@@ -13,7 +13,7 @@ namespace nc_manager
 /// Prepares the entry, which installs its task when it is first called.
 void HvcMotionInit(global_block& manager);
 
-/// Entry for the platform. 0 = the record gets an answer, now or later.
+/// The entry for the platform. It returns 0 when the record gets an answer, now or later.
 uint32_t HvcMotionAction_Frame(uint32_t object, uint32_t action, web_request* request);
 
 } // namespace nc_manager

@@ -14,7 +14,7 @@ struct answer_text
     uint32_t length;
 };
 
-/// True = the memory could not be given back.
+/// Returns true when the memory could not be given back.
 bool release(answer_text& answer);
 
 class XmlText
@@ -32,7 +32,7 @@ public:
     void add_value(std::string_view text);
 
     uint32_t length() const { return length_; }
-    /// Hands the text over. True = there was not enough memory for it.
+    /// Hands the text over. Returns true when there was not enough memory for it.
     bool finish(answer_text& answer);
 
 private:
