@@ -60,6 +60,7 @@ enum class StartAnswer : uint8_t
     error_stop
 };
 
+/// One call of a block: its record, and all that the frame does for it.
 template <class Block>
 class BlockCall
 {
@@ -72,7 +73,7 @@ public:
     decltype(kept_of(block)) kept; ///< the record again, or its `Internal`
 
     uint16_t fb_id() const { return rules_.fb_id; }
-    /// The latched axis; of a coupling, the slave.
+    /// Returns the latched axis, which is the slave of a coupling.
     DRX40AXIS_typ& axis() const { return *latched_axis(); }
     McObj& object() const { return object_of(latched_axis()); }
     DRX40AXIS_typ& master() const { return *latched_master(); }
@@ -155,7 +156,8 @@ public:
         return false;
     }
 
-    /// Reported at the end of the call, with the error number. `info` is shown with MC_TRC_FB_INFO.
+    /// Notes an event for the network trace. It is written at the end of the call, with the error number. `info` is
+    /// shown with MC_TRC_FB_INFO.
     void report(uint16_t event, uint16_t info = 0)
     {
         event_ = event;
@@ -189,7 +191,7 @@ public:
         return result == init_finished;
     }
 
-    /// The whole first state of a block that only needs an initialised axis.
+    /// Does the whole first state of a block that only needs an initialised axis.
     Step begin_when_initialised(uint8_t running_state)
     {
         if (!axis_initialised())
@@ -198,7 +200,7 @@ public:
         return go(running_state);
     }
 
-    /// Tests conditions of `check`. With a master, `axis_unchanged` and `initialised` mean both axes.
+    /// Returns whether the conditions of `check` hold. With a master, `axis_unchanged` and `initialised` mean both axes.
     bool ready(uint32_t conditions, const CheckedInputs& inputs = {})
     {
         if (awaits_answer() || halts_for_error())
@@ -245,7 +247,7 @@ public:
         return answer;
     }
 
-    /// The whole state that waits for a list.
+    /// Does the whole state that waits for a list.
     Step after_list(uint8_t next_state, uint16_t error)
     {
         switch (take_answer()) {
@@ -387,14 +389,16 @@ private:
     // ---- Checks
 
     bool axes_unchanged() const;
-    /// These two return false for "not yet". This one takes the conditions that it has tested out of `conditions`.
+    /// `test_master` and `test_axis` return false for "not yet". The first takes the conditions that it has tested out
+    /// of `conditions`.
     bool test_master(uint32_t& conditions, const CheckedInputs& inputs, uint16_t& error) const;
     bool test_axis(uint32_t conditions, const CheckedInputs& inputs, uint16_t& error) const;
     bool needs_halt() const;
     /// Returns whether the latched axes still belong to the running library.
     bool bound() const;
     void lose_library();
-    /// A key that no longer holds its lock tells of a drive that was away while the block was not called.
+    /// Ends the block when one of its drives is lost. A key that no longer holds its lock also tells of a drive that
+    /// was away while the block was not called.
     void find_lost_drive();
 
     // ---- What the block holds
@@ -421,14 +425,14 @@ private:
 
     void give_back_keys() { for_each_key(give_back); }
 
-    /// The begin hook sets the state of an axis whose movement nobody watches any more when that movement ends.
+    /// Leaves the block's movement unwatched. The begin hook then sets the state of the axis when that movement ends.
     void forget_token();
     void let_go();
 
     // ---- Outputs
 
     void clear_outputs(bool beside_done = false);
-    /// A working block may show an error for as long as its cause lasts, by setting `ErrorNumber`.
+    /// Writes the outputs of a working block. It may show an error for as long as its cause lasts, by setting `ErrorNumber`.
     void show_work();
     void end();
 
@@ -458,7 +462,7 @@ template <class Block, class StepFunction, class... Outputs>
     call.run([&] { return step(call, block); });
 }
 
-/// One call of a block. `step` is called with the `BlockCall` and the record; `outputs` are those of `shows`.
+/// Does one call of a block. `step` is called with the `BlockCall` and the record; `outputs` are those of `shows`.
 template <class Block, class StepFunction, class... Outputs>
 [[gnu::always_inline]] inline void run_block(Block& block,
                                              const std::type_identity_t<BlockRules<Block>>& rules,

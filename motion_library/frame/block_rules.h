@@ -9,17 +9,20 @@
 namespace motion_library
 {
 
+/// How a block goes on after the work of a state.
 enum class Step : uint8_t
 {
     next, ///< run the new state at once
     wait  ///< go on in the next call
 };
 
-/// The frame's states, with `error_state`. Those between the first two are the block's own: its working states.
+/// These three and `error_state` are the frame's states. Those between `idle_state` and `done_state` are the block's
+/// own: its working states.
 inline constexpr uint8_t idle_state = 0;
 inline constexpr uint8_t done_state = 253;
 inline constexpr uint8_t aborted_state = 254;
 
+/// Returns whether one of the outputs is set.
 template <class... Outputs>
 constexpr bool any(const Outputs&... outputs)
 {
@@ -57,7 +60,7 @@ enum class AxisInput : uint8_t
     master_optional ///< `Master` may always be 0
 };
 
-/// What tells a block from the others for the frame.
+/// What the frame has to know about a block.
 template <class Block>
 struct BlockRules
 {
@@ -66,10 +69,10 @@ struct BlockRules
     OnDisable on_disable = OnDisable::end;
     LostDrive lost_drive = LostDrive::ends_block;
     AxisInput axis_input = AxisInput::required;
-    /// Conditions of `check` that are tested before every working state.
+    /// The conditions of `check` that are tested before every working state.
     uint32_t always_checked = check::axis_unchanged;
-    /// State in which the block begins to undo what it has started, and when there is something to undo. The record needs
-    /// `DeferredError`, and the last state of the halt ends with `halted`.
+    /// In `halt_state` the block begins to undo what it has started; `must_halt` returns whether there is something to
+    /// undo. The record needs `DeferredError`, and the last state of the halt ends with `halted`.
     uint8_t halt_state = idle_state;
     bool (*must_halt)(const Block&) = nullptr;
     /// The halt also puts settings of the drive back: it is passed even when the axis is stopped or another block's.

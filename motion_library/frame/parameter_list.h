@@ -32,16 +32,17 @@ uint16_t McNcaction(const DRX40AXIS_typ* axis, uint16_t subject, uint16_t action
 uint16_t McNcaction(const nc_user_head& structure, uint16_t subject, uint16_t action, uint16_t fb_id);
 
 /// Adds an entry to the axis's list, unless the drive has the value already (`shadow`). `type` is the value's width.
-/// 1 = added. An entry that has no room makes `count` too large for the list; such a list is not sent.
+/// Returns 1 when it is added. An entry that has no room makes `count` too large for the list; such a list is not sent.
 uint8_t enterNewParamValueToParList(const DRX40AXIS_typ* axis, uint16_t& count, const void* value,
                                     void* shadow, uint8_t type, uint16_t par_id);
-/// With `force`, the entry is added in any case; `shadow` may be 0 then.
+/// Adds an entry as `enterNewParamValueToParList` does, but with `force` in any case; `shadow` may be 0 then.
 uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& count, const void* value,
                                          void* shadow, uint8_t type, uint16_t par_id, uint8_t force);
 
 /// The list gate: the axis's last list has ended, and its drive is not setting itself up.
 bool list_is_free(const McObj&, bool during_setup = false);
 
+/// What has become of the last list of an axis.
 enum class ListAnswer : uint8_t
 {
     pending,
@@ -51,6 +52,7 @@ enum class ListAnswer : uint8_t
 };
 ListAnswer list_answer(const DRX40AXIS_typ* axis);
 
+/// Whether a list starts a movement, and whether the manager updates the shadows of its entries.
 enum class ListKind : uint8_t
 {
     movement, ///< starts a movement
@@ -62,6 +64,7 @@ enum class ListKind : uint8_t
 /// The action of every list that may hold parameters of drive blocks.
 inline constexpr uint16_t with_drive_blocks = ncINIT | action_flag::library;
 
+/// The result of handing a list to the manager.
 enum class Sent : uint8_t
 {
     accepted,
@@ -100,14 +103,14 @@ public:
     /// Removes the last entry if it is one for this parameter: an index behind which nothing has changed.
     void take_back_if_last(uint16_t par_id);
 
-    /// The list changes a value in the drive without an entry for it. Starts at a speed are known to do so.
+    /// Notes that the list changes a value in the drive without an entry for it. Starts at a speed are known to do so.
     template <class Value>
     void overwrites(Value& shadow)
     {
         void_shadow(shadow);
     }
 
-    /// The value has the width of the parameter.
+    /// Adds an entry without a shadow. The value must have the width of the parameter.
     template <class Value>
     void set(uint16_t par_id, const Value& value)
     {
@@ -123,6 +126,7 @@ public:
         enterNewParamValueToParList(axis_, count_, &value, &shadow, sizeof(Value), par_id);
     }
 
+    /// Adds the entry in any case, with its shadow.
     template <class Value>
     void set_always(uint16_t par_id, const std::type_identity_t<Value>& value, Value& shadow)
     {
@@ -130,7 +134,8 @@ public:
         enterNewParamValueToParListForce(axis_, count_, &value, &shadow, sizeof(Value), par_id, 1);
     }
 
-    /// The last `tail` entries wait until the drive has taken all others; the last one of a movement always does.
+    /// Hands the list to the manager. The last `tail` entries wait until the drive has taken all others; the last one
+    /// of a movement always does.
     Sent send(ListKind, uint16_t fb_id, uint16_t action = ncINIT, uint16_t tail = 0);
     /// Returns the error number of a list that was too long or rejected.
     uint16_t error() const { return error_; }
@@ -150,11 +155,11 @@ private:
     bool keeps_list_lock_;
 };
 
-/// The manager has accepted a list under the axis's list lock; see `await_answer`.
+/// Notes that the manager has accepted a list under the axis's list lock; see `await_answer`.
 void await_list_answer(McObj&);
 
-/// Starts the transfer of one parameter through the axis structure; as `McNcaction`. Needs the list lock, which guards
-/// the request fields too, and the object lock. The answer comes in `axis->service.answer`.
+/// Starts the transfer of one parameter through the axis structure, and returns what `McNcaction` does. Needs the list
+/// lock, which guards the request fields too, and the object lock. The answer comes in `axis->service.answer`.
 uint16_t request_parameter(DRX40AXIS_typ* axis, uint16_t action, uint16_t par_id, void* value,
                            uint16_t fb_id);
 

@@ -105,8 +105,8 @@ Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state
     return step;
 }
 
-/// The state that waits for a list of automat data. The block keeps the list lock, so that nobody writes or starts the automat
-/// before its next list. An automat that it has reset is the block's only now.
+/// Does the state that waits for a list of automat data. The block keeps the list lock, so that nobody writes or starts
+/// the automat before its next list. An automat that it has reset is the block's only now.
 template <class Block>
 Step after_data(BlockCall<Block>& call, uint8_t next_state)
 {

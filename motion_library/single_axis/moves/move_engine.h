@@ -57,7 +57,7 @@ struct BasisMoveBlock
     bool TriggerModeLatch;
 };
 
-/// One call of a moving block, given by its id.
+/// Does one call of a moving block, given by its id.
 void BasisMove(BasisMoveBlock&, uint16_t fb_id);
 
 using MoveRecords = EngineRecords<MC_MoveAbsolute_typ, MC_MoveAdditive_typ, MC_MoveVelocity_typ, MC_Halt_typ,
@@ -77,7 +77,7 @@ void copy_move_state(To& to, From& from)
         ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
-/// One call of a moving block that is not idle. The record names the axis `Axis` or `Slave`.
+/// Does one call of a moving block that is not idle. The record names the axis `Axis` or `Slave`.
 template <class Block>
 void run_move_engine(Block& block, uint16_t fb_id)
 {
@@ -92,7 +92,7 @@ void run_move_engine(Block& block, uint16_t fb_id)
     axis_latch_of(block) = move.AxisLatch;
 }
 
-/// One call of a moving block on its own record.
+/// Does one call of a moving block on its own record.
 template <class Block>
 void call_move(Block& block, uint16_t fb_id)
 {
