@@ -42,7 +42,7 @@ public:
         plc.call(error_);
     }
 
-    /// Holds from the next movement on. False = not possible.
+    /// Holds from the next movement on. Returns false when that is not possible.
     bool set_speed(double speed)
     {
         if (!(speed >= 1 && speed <= highest_speed))

@@ -20,7 +20,7 @@ constexpr char not_cyclic[] = "Expected call from cyclic context but was from id
 
 using Report = llvm::SmallString<256>;
 
-/// False when there is nothing to report.
+/// Returns false when there is nothing to report.
 bool writeReport(const char* what, const char* file, unsigned long line, Report& report)
 {
     if (!what || !file)

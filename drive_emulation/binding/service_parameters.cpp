@@ -41,7 +41,7 @@ parid_type memory_type(const pxc_axis& axis) { return static_cast<parid_type>(ax
 
 uint32_t memory_width(const pxc_axis& axis) { return memory_type(axis) == parid_type::eight_bytes ? 8 : 4; }
 
-/// True and an error response when the test address cannot be used.
+/// Sets an error response and returns true when the test address cannot be used.
 bool memory_refused(const pxc_axis& axis)
 {
     const service_variables& service = axis.service;
@@ -86,7 +86,7 @@ void read_memory(pxc_axis& axis)
         msg_read_para(memory_type(axis), memory(axis), service.memory_value[0]);
 }
 
-/// True when a write may not be made now.
+/// Returns true when a write may not be made now.
 bool write_refused(pxc_axis& axis)
 {
     if (memory_refused(axis))

@@ -60,7 +60,7 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
         enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);
 }
 
-/// True and an error response when the brake belongs to the controller now.
+/// Sets an error response and returns true when the brake belongs to the controller now.
 bool chk_brake_cmd(const pxc_axis& axis)
 {
     if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase != controller_phase::on)

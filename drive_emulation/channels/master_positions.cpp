@@ -213,7 +213,7 @@ void netw_config_ma_station(pxc_axis& axis, uint32_t node, uint8_t slot, pxc_ma_
     }
 }
 
-/// True and an error response when the data point does not suit the channel.
+/// Sets an error response and returns true when the data point does not suit the channel.
 bool data_point_refused(const receive_data_point& point, const pxc_ma_channel& channel)
 {
     uint16_t conflict = 0;

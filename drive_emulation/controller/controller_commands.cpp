@@ -14,7 +14,7 @@ namespace
 
 constexpr uint32_t take_actual_position_command = ncCONTROLLER_SPECIAL;
 
-/// True and an error response when the controller must not be switched on.
+/// Sets an error response and returns true when the controller must not be switched on.
 bool check_controller_cmd_on(pxc_axis& axis)
 {
     const digital_inputs& inputs = axis.inputs;

@@ -77,7 +77,7 @@ resolved_variable get_id_ptr_rd_local(pxc_axis& axis, uint16_t par_id)
     return usable ? found : no_source(par_id);
 }
 
-/// True when refused.
+/// Returns true when it is refused.
 bool resolve_position(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     if (par_id == 0) {

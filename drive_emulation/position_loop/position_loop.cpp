@@ -15,7 +15,7 @@ namespace
 
 axis_position& input_set_position(pxc_axis& axis) { return axis.generator.profile.output; }
 
-/// True when the lag error stops the axis.
+/// Returns true when the lag error stops the axis.
 bool lag_error_stops(pxc_axis& axis)
 {
     const position_loop& loop = axis.loop;

@@ -99,7 +99,7 @@ void state_pctrl_cyc_set_fct(pxc_axis& axis)
     record.output = position;
 }
 
-/// True when there is no such mode or event.
+/// Returns true when there is no such mode or event.
 bool find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
 {
     const set_value_generator& generator = axis.generator;

@@ -39,7 +39,8 @@ uint8_t enterNewParamValueToParList(const DRX40AXIS_typ* axis, uint16_t& count, 
 uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& count, const void* value,
                                          void* shadow, uint8_t type, uint16_t par_id, uint8_t force);
 
-/// The list gate: the axis's last list has ended, and its drive is not setting itself up.
+/// Returns whether the list gate is open: the axis's last list has ended, and its drive is not setting itself up. With
+/// `during_setup` only the first counts.
 bool list_is_free(const McObj&, bool during_setup = false);
 
 /// What has become of the last list of an axis.

@@ -113,7 +113,8 @@ inline constexpr int16_t first_start = 2; ///< starts the whole network, unless 
 } // namespace network_command
 
 /// Controls the start-up of the drive of a real axis, or with `all_axes()` that of the whole network. `Done` comes when
-/// the start-up has ended; the axis is initialised by the library after that. A drive that is started again loses its homing.
+/// the start-up has ended; the axis is initialised by the library after that. A drive that is started again loses its
+/// homing, unless it is emulated.
 struct MC_KQ_NetworkInit_typ
 {
     static constexpr auto exported_name = "MC_KQ_NetworkInit";

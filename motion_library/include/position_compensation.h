@@ -72,8 +72,8 @@ struct MechPosDevCompInfo
     float MasterPeriod;          ///< user units, of a cyclic curve
 };
 
-/// Keeps the compensation on as long as `Enable`, and switches it off before it shows an error. It needs a real axis, and
-/// one instance at a time may be enabled on it. Inputs are taken when `Enable` rises.
+/// Keeps the compensation on as long as `Enable`, and switches it off before it shows an error. It needs a real axis
+/// whose drive is not emulated, and one instance at a time may be enabled on it. Inputs are taken when `Enable` rises.
 ///
 /// A curve with a name, of at most 10 characters, is saved as a cam data object. If that object exists already, it is used
 /// and the table is not looked at, however it has changed; so the two curves need different names. They take up to two of

@@ -16,7 +16,7 @@ constexpr unsigned message_node = 252;
 constexpr unsigned request_channel = 253;
 constexpr unsigned message_channel = 252;
 
-/// True when the whole text has the form.
+/// Returns true when the whole text has the form.
 template <class... Numbers>
 bool scan(const std::string& text, const char* form, Numbers*... numbers)
 {

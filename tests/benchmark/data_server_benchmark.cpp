@@ -148,7 +148,7 @@ void one_request()
     std::printf("%-28s %8.1f us   JSON library alone %.1f us\n", "one Get request", served, alone);
 }
 
-/// False = the memory in use has grown.
+/// Returns false when the memory in use has grown.
 bool many_publications()
 {
     constexpr int clients = 100, passes = 200;

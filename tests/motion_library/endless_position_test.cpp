@@ -81,7 +81,7 @@ public:
         EXPECT_TRUE(init.Done) << init.ErrorID;
     }
 
-    /// 0 or the error.
+    /// Returns 0 or the error.
     uint16_t home(uint8_t mode, float position = 0)
     {
         MC_Home_typ block = {.Axis = &axis, .Position = position, .HomingMode = mode, .Execute = true};

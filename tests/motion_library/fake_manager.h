@@ -45,7 +45,7 @@ struct SentList
     std::vector<SentEntry> entries;
 
     std::vector<uint16_t> par_ids() const;
-    /// Of the first entry for the parameter.
+    /// Returns the value of the first entry for the parameter.
     template <class T>
     T value(uint16_t par_id) const
     {

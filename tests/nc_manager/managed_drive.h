@@ -115,7 +115,7 @@ public:
         }
     }
 
-    /// Until no command is left. False = there still is one after so many cycles.
+    /// Until no command is left. Returns false when there still is one after so many cycles.
     bool finish(int most_cycles = 500)
     {
         for (int i = 0; i < most_cycles; ++i) {

@@ -71,7 +71,7 @@ struct DataTransfer : testing::Test
         return taken_error(target);
     }
 
-    /// The same for a request in memory.
+    /// Does a transfer for a request in memory.
     uint16_t transfer(DRX40AXIS_typ& target, uint16_t subject, uint16_t action, ParDataObjRequest& request)
     {
         target.service.data_address = &request;

@@ -47,7 +47,7 @@ protected:
         axis.homing.trigger_speed = 200;
         axis.homing.accel = 20'000;
     }
-    /// Of the motor, when the axis has the home position.
+    /// Returns the place of the motor when the axis has the home position.
     double home_place()
     {
         return motor.increments() - (axis.status.position - home.Position) / units_per_increment;

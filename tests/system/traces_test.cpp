@@ -525,7 +525,7 @@ TEST_F(TracesOnTheBus, ALostDriveEndsTheTrace)
     EXPECT_TRUE(plc.run_until([this] { return axes[1]->network.initialised != 0; }, 60s));
 }
 
-/// The same while its recorder waits for somebody who reads data blocks of the drive.
+/// The drive is lost while its recorder waits for somebody who reads data blocks of the drive.
 TEST_F(TracesOnTheBus, ALostDriveEndsWhatItsRecorderWaitsFor)
 {
     start(2);

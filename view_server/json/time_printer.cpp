@@ -92,7 +92,7 @@ void TimePrinter::printFormat_(const char* format, Output& out, bool masked)
     }
 }
 
-/// False = that is no directive; it is printed as it is.
+/// Returns false when that is no directive; it is printed as it is.
 bool TimePrinter::printField_(char directive, Output& out)
 {
     const auto digits = [&out](unsigned value, unsigned highest) {

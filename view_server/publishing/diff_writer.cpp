@@ -100,7 +100,7 @@ PublishedValue& DiffWriter::memberInArray_(NodeInfo& node)
     return members[node.next++];
 }
 
-/// Makes sure that the client gets what comes now. False = it is in an array, which follows as a whole.
+/// Makes sure that the client gets what comes now. Returns false when it is in an array, which follows as a whole.
 bool DiffWriter::writeParentNodes_()
 {
     if (!output_)

@@ -16,7 +16,7 @@ public:
     long status() const { return status_.load(std::memory_order_acquire); }
     void reopen() { status_.store(view_status::pending, std::memory_order_relaxed); }
 
-    // Each side calls one of these last. True = the other side has gone, so the caller frees the object.
+    // Each side calls one of these last. Returns true when the other side has gone, so the caller frees the object.
     bool report(long status) { return status_.exchange(status, std::memory_order_acq_rel) == abandoned; }
     bool abandon() { return status_.exchange(abandoned, std::memory_order_acq_rel) != view_status::pending; }
 

@@ -88,7 +88,7 @@ void withdrawService()
         GetServiceRegistry()->unregisterService(service);
 }
 
-/// False = a component still holds the service.
+/// Returns false when a component still holds the service.
 bool exit(IComService*)
 {
     stopServer();

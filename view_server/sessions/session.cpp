@@ -170,7 +170,7 @@ void Session::initObject_(ObjectInfo& object, RequestResult& result)
     }
 }
 
-/// Objects that the client waits for may have come. True = it gets something.
+/// Objects that the client waits for may have come. Returns true when it gets something.
 bool Session::checkInactiveObjects_(ISendBuffer& out)
 {
     if (inactiveCount_ == 0)

@@ -90,7 +90,7 @@ std::pair<IResult*, IDataSet*> Session::getAsyncResult(llvm::StringRef object, l
     return {&kept, &kept.value()};
 }
 
-/// Sends one outcome of a setter. False = there is none.
+/// Sends one outcome of a setter. Returns false when there is none.
 bool Session::handleAsyncResults_(ISendBuffer& out)
 {
     auto* const ended =

@@ -42,7 +42,7 @@ public:
     {}
 
     IClientListener* listener() const { return listener_; }
-    /// One step. False = the connection has ended.
+    /// One step. Returns false when the connection has ended.
     bool handle();
 
 private:
@@ -141,7 +141,7 @@ bool Server::Client::sendUnrequested_()
     return false;
 }
 
-/// True = nothing waits any more.
+/// Returns true when nothing waits any more.
 bool Server::Client::send_()
 {
     while (!pending_.empty()) {

@@ -32,7 +32,7 @@ constexpr bool is_cutting(uint8_t state)
 
 inline constexpr uint8_t correction_signal = automat_signal::signal_2;
 inline constexpr uint8_t offset_signal = automat_signal::signal_3;
-/// Parks a knife that cuts, and lets a parked one go on.
+/// This signal parks a knife that cuts, and lets a parked one go on.
 inline constexpr uint8_t change_signal = automat_signal::signal_4;
 
 inline constexpr auto product_length = dfx::var::variable0_i4;

@@ -139,7 +139,7 @@ void write_parameter(McObj& object, DRX40AXIS_typ& axis, Slot slot, uint32_t val
         object.requestPending = 0;
 }
 
-/// True when the drive has taken the parameter.
+/// Returns true when the drive has taken the parameter.
 bool parameter_written(McObj& object, const DRX40AXIS_typ& axis, uint16_t error)
 {
     if (axis.service.answer == service_answer::pending)

@@ -110,7 +110,7 @@ constexpr EncoderHoming encoder_homings[] = {
     {home_mode::restore, homing_mode::absolute_encoder, 0},
 };
 
-/// 0 or an error.
+/// Returns 0 or an error.
 uint16_t take_inputs(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;

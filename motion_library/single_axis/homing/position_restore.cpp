@@ -58,7 +58,7 @@ void CorrectRefOffset(McObj& object)
     step_reference(object, ranges_passed(int64_t{now} - endless.endlessPosition, endless.rangeInt));
 }
 
-/// Of a linear axis whose record holds counts.
+/// Returns the offset of a linear axis whose record holds counts.
 int32_t GetRefOffsetGTDINT(const AxisEndlessPosition& endless)
 {
     const EncoderData& data = endless.encData;

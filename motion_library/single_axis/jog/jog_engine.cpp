@@ -68,7 +68,7 @@ struct Jog : BlockCall<JogBlock>
 
 // ---- Enabled
 
-/// 0 or an error.
+/// Returns 0 or an error.
 uint16_t take_positions(Jog& jog)
 {
     JogBlock& block = jog.block;
@@ -245,7 +245,7 @@ void add_start(ParameterList& list, Jog& jog)
     }
 }
 
-/// 0 or an error: may the axis start now?
+/// Returns 0 when the axis may start now, else an error.
 uint16_t check_start(const Jog& jog)
 {
     CheckFunctRequest request = {.axis = jog.block.Axis,

@@ -207,7 +207,7 @@ Step set_up_variables(Call& call, Block& block)
 
 // ---- Start and run
 
-/// The same as `may_go_on` for the states in which the drive gets the cyclic values.
+/// Does what `may_go_on` does, for the states in which the drive gets the cyclic values.
 bool goes_on_fed(Call& call, Block& block)
 {
     if (!may_go_on(call, block))

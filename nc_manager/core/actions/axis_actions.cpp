@@ -124,7 +124,7 @@ outcome write_error_reaction(const action_call& call)
 
 // --- movements
 
-/// The axis shows the movement from now on. False = the object is still moving.
+/// The axis shows the movement from now on. Returns false when the object is still moving.
 bool begin_movement(const action_call& call, axis_movement shown)
 {
     nc_status_block& status = status_of(call.node, call.object);

@@ -138,7 +138,7 @@ void send_segment(global_block& manager, drive_node& node, nc_object& object, nc
         log_user_event(manager, user_event::last_segment_sent);
 }
 
-/// True = the next segment can be sent at once.
+/// Returns true when the next segment can be sent at once.
 bool take_answer(global_block& manager, drive_node& node, nc_object& object, nc_transfer& transfer)
 {
     log_user_event(manager, user_event::look_for_answer);

@@ -33,7 +33,7 @@ void take_value(drive_node& node, nc_object& object, request_type type, const pa
         object.axis_record->sent_controller_mode = value[0]; // the mode that the drive has now
 }
 
-/// False = the list ends here.
+/// Returns false when the list ends here.
 bool take_answer(drive_node& node, nc_object& object, parameter_list& list, request_type type, on_error mode)
 {
     const uint16_t number = channel_of(node, object).error.number;

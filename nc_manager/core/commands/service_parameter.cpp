@@ -82,7 +82,7 @@ bool awaits_acyclic_answer(const drive_node& node, const nc_object& object)
     return node.acyclic.service == &object;
 }
 
-/// True = still waiting.
+/// Returns true while it waits.
 bool svc_resp(drive_node& node, nc_object& object, request_type type, uint16_t length)
 {
     return awaits_acyclic_answer(node, object)

@@ -156,7 +156,7 @@ outcome finish_record(object_reader& reader, uint32_t kept)
     return result;
 }
 
-/// Walks through the elements of all tables. True = error, with the entries that say where.
+/// Walks through the elements of all tables. Returns true for an error, with the entries that say where.
 template <typename ReadObject>
 bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
 {

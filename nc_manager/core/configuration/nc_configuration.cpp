@@ -47,7 +47,7 @@ struct section_layout
     uint32_t end;
 };
 
-/// False = the section is shorter than its counts require.
+/// Returns false when the section is shorter than its counts require.
 bool measure_section(const uint8_t* section, uint32_t length, section_layout& layout)
 {
     constexpr uint32_t count_offset = offsetof(nc_cfg_count, count);
@@ -73,7 +73,7 @@ unsigned listed_nodes(const Interface& interface)
                                  std::begin(interface.node));
 }
 
-/// Checks the node lists of one kind of interface and counts them. True = error.
+/// Checks the node lists of one kind of interface and counts them. Returns true for an error.
 template <typename Interface>
 bool check_nodes(Interface* interfaces, unsigned count, const interface_limits& limits, nc_cfg_info& summary,
                  configuration_error& error)
@@ -109,7 +109,7 @@ void settle_nodes(Interface* interfaces, unsigned count)
 }
 
 /// An emulated interface may stand among the POWERLINK interfaces, as "PXC.<name>": it gets a record of its own kind in
-/// the spare room behind the section. True = error.
+/// the spare room behind the section. Returns true for an error.
 bool move_emulated_interface(interface_summary& interfaces, configuration_error& error)
 {
     const std::string_view name =
@@ -134,7 +134,8 @@ bool move_emulated_interface(interface_summary& interfaces, configuration_error&
     return false;
 }
 
-/// Task classes of the emulation: the NC task class and at most one other, which must be more urgent. True = error.
+/// Task classes of the emulation: the NC task class and at most one other, which must be more urgent. Returns true for an
+/// error.
 bool settle_emulation_classes(nc_cfg_info& summary)
 {
     const uint8_t nc_class = nc_task_class_of(*summary.header);

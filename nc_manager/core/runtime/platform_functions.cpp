@@ -90,7 +90,7 @@ void log_missing(const function_slot (&set)[Count], uint32_t missing_functions)
     }
 }
 
-/// Module functions: the new set, else the old one. True = neither is complete.
+/// Module functions: the new set, else the old one. Returns true when neither is complete.
 bool find_module_functions(HxFunct& functions)
 {
     const uint32_t missing_new = find_set(functions, new_module_set);

@@ -75,7 +75,7 @@ bool bind_older_log(HxFunct& functions)
                      {"_HxLogWrite", &functions.HxLogWrite}});
 }
 
-/// True = the log can be read.
+/// Returns true when the log can be read.
 bool open_event_log(const HxFunct& functions, safety_log_state& safety)
 {
     safety.log = functions.eventLogIdToHandle(platform::safety_event_log);
@@ -112,7 +112,7 @@ bool open_older_log(HxFunct& functions, safety_log_state& safety)
 /// Codes of the safety controller's errors that concern drives.
 constexpr bool is_drive_error(uint32_t code_high) { return code_high == 0xC4 || code_high == 0xC8; }
 
-/// The same in the error numbers of the logs, which carry the code in their low word.
+/// Returns whether an error number of the logs is a drive's. These numbers carry the code in their low word.
 constexpr bool is_drive_error_number(uint32_t number)
 {
     return number >> 16 == 1 && is_drive_error(number >> 8 & 0xFF);
@@ -182,7 +182,7 @@ int32_t next_record(const HxFunct& functions, const safety_log_state& safety, in
     return next > last && next <= safety.current_record ? next : safety.current_record;
 }
 
-/// Moves on by one record. True = it is a safety error of a drive.
+/// Moves on by one record. Returns true when it is a safety error of a drive.
 bool get_next_safety_logger_record(const global_block& manager, int32_t& last, safety_record& record)
 {
     const safety_log_state& safety = manager.safety;
@@ -201,7 +201,7 @@ bool skip(std::string_view& text, std::string_view expected)
     return true;
 }
 
-/// Up to three digits; false = there is none.
+/// Takes up to three digits. Returns false when there is none.
 bool take_number(std::string_view& text, unsigned& number)
 {
     const char* const end = text.data() + std::min<size_t>(text.size(), 3);
@@ -233,7 +233,7 @@ drive_node* take_node(const global_block& manager, std::string_view& text)
     return nullptr;
 }
 
-/// False = the record concerns no drive of this manager.
+/// Returns false when the record concerns no drive of this manager.
 bool get_NcObjects_for_HxLogEntry(const global_block& manager, const safety_record& record, drive_node*& node,
                                   nc_object*& object)
 {

@@ -47,7 +47,7 @@ void simulate_channel(global_block& manager, drive_node& node, unsigned channel,
         ++manager.simulated_channels;
 }
 
-/// True = the settings of the node's channels contradict each other.
+/// Returns true when the settings of the node's channels contradict each other.
 bool settle_channels(global_block& manager, drive_node& node)
 {
     for (unsigned channel = 0; channel < channels_per_node; ++channel) {
@@ -85,7 +85,7 @@ void describe_node(global_block& manager, drive_node& node, PXC_NcCfg_Axis*& nex
     }
 }
 
-/// True = out of memory.
+/// Returns true when there is no memory.
 bool describe_simulation(global_block& manager)
 {
     const uint32_t size =

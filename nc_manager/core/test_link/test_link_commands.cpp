@@ -40,7 +40,7 @@ void request_switch(const global_block& manager, nc_object& object, uint8_t dire
     ++node_of(object).pending_switches;
 }
 
-/// 0 = nothing had to be done. Otherwise the status of the stop; the caller tries again.
+/// Returns 0 when nothing had to be done, otherwise the status of the stop; the caller tries again.
 uint16_t nc_test_off_move_abort(nc_object& object, bool keep_movement, bool moving)
 {
     return keep_movement || !moving ? uint16_t{0} : MotionComp_ncaction_hw(&object, ncMOVE, ncSTOP);
@@ -48,7 +48,7 @@ uint16_t nc_test_off_move_abort(nc_object& object, bool keep_movement, bool movi
 
 bool is_moving(const DRX40AXIS_typ& axis) { return axis.movement.subject != movement::none; }
 
-/// Stops the axis before the tool lets it go. True = it still moves.
+/// Stops the axis before the tool lets it go. Returns true when it still moves.
 bool still_moves(nc_object& object, DRX40AXIS_typ& axis)
 {
     nc_test_link& link = axis.test_link;

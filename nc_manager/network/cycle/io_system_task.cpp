@@ -108,7 +108,7 @@ bool create_semaphore(const char* name, const char* failure, uint32_t& semaphore
     return status != 0 && refuse(failure, status);
 }
 
-/// Priority of a task class's cycle. True = unknown.
+/// Priority of a task class's cycle. Returns true when it is unknown.
 bool priority_of_class(const HxFunct& functions, uint8_t task_class, uint32_t& priority)
 {
     char name[32];

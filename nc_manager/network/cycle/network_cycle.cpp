@@ -31,7 +31,7 @@ const uint8_t* entry_of(const network_cycle& stream, const user_list& list, uint
     return list.entry - (sent_after + 1) * list.entry_size;
 }
 
-/// The error stays in the channel's record, where the list's command finds it. True = the stream ends.
+/// The error stays in the channel's record, where the list's command finds it. Returns true when the stream ends.
 bool fail(channel_record& channel, const nc_err_rec& error)
 {
     channel.error = error;
@@ -47,7 +47,7 @@ void trace_frame(const drive_node& node, const nc_object& object, uint32_t code,
 
 // --- Sending
 
-/// True = the stream ends with an error.
+/// Returns true when the stream ends with an error.
 bool NcNetCyc_ParRequ(drive_node& node, nc_object& object)
 {
     channel_record& channel = channel_of(node, object);
@@ -131,7 +131,7 @@ void keep_written_value(const user_list& list, const uint8_t* sent)
         std::memcpy(entry.shadow, entry.value, std::min<size_t>(entry.width, sizeof entry.value));
 }
 
-/// True = the stream ends.
+/// Returns true when the stream ends.
 bool NcNetCyc_ParResp(drive_node& node, nc_object& object)
 {
     channel_record& channel = channel_of(node, object);

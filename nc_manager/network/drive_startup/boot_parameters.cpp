@@ -40,7 +40,7 @@ uint8_t take_answer(const parameter_slot& slot, boot_parameter& entry)
     return differs ? boot_transfer::value_differs : boot_transfer::sending;
 }
 
-/// True = the answer is still on its way.
+/// Returns true when the answer is still on its way.
 bool receive(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
 {
     boot_parameter& entry = list.entry[list.current];
@@ -57,7 +57,7 @@ bool receive(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
     return false;
 }
 
-/// True = a request is out.
+/// Returns true when a request is out.
 bool send(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
 {
     if (list.current >= list.count) {

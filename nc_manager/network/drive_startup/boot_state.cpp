@@ -210,7 +210,7 @@ uint32_t protocol_version(const drive_node& node)
     return node.interface ? node.interface->protocol_version : 0;
 }
 
-/// Asks until the drive has answered or the limit has passed. True = no answer.
+/// Asks until the drive has answered or the limit has passed. Returns true when no answer has come.
 bool poll_boot_state(drive_node& node, nc_err_rec& error, uint32_t start)
 {
     while (elapsed(start) <= boot_state_limit_us) {

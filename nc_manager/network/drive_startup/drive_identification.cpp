@@ -53,7 +53,7 @@ struct hardware_data
     uint8_t hw_revision;
 };
 
-/// Reads type and revision from the module whose parameter was read last. True = failed.
+/// Reads type and revision from the module whose parameter was read last. Returns true when it has failed.
 bool read_hardware_section(drive_node& node, hardware_data& hardware, nc_err_rec& error)
 {
     if (write_parameter(node, error, parid::system_module_section, &hardware_section,

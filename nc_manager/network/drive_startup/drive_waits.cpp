@@ -27,7 +27,7 @@ void start_wait(drive_node& node)
     node.last_plk_state = none_seen;
 }
 
-/// True = not yet.
+/// Returns true while the limit has not passed.
 bool within_limit(drive_node& node, uint16_t number)
 {
     if (elapsed(node.wait_start) <= station_limit_us &&

@@ -23,7 +23,7 @@ struct segment
     uint16_t par_id;
 };
 
-/// The frame always carries 252 bytes, whatever the last segment needs. True = failed.
+/// The frame always carries 252 bytes, whatever the last segment needs. Returns true when it has failed.
 bool send_segment(drive_node& node, nc_err_rec& error, const segment& part, uint32_t handle)
 {
     while (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks))

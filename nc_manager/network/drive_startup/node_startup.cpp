@@ -22,7 +22,7 @@ namespace
 
 constexpr uint32_t running_drive_limit_ms = 30000;
 
-/// One step of a node's start. True = failed.
+/// One step of a node's start. Returns true when it has failed.
 using start_function = bool(global_block& manager, drive_node& node, nc_err_rec& error);
 
 bool read_boot_state(global_block&, drive_node& node, nc_err_rec& error)

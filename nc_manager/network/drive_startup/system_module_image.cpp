@@ -72,7 +72,7 @@ nc_err_rec unreadable(system_module_kind kind)
     return by_kind(kind, error::bsloader_module_unreadable, error::system_module_unreadable);
 }
 
-/// The block that describes the module, behind a redirection if there is one. False = none.
+/// The block that describes the module, behind a redirection if there is one. Returns false when there is none.
 bool find_system_block(global_block& manager, system_module& module, module_block& block, uint32_t& offset)
 {
     offset = 0;
@@ -104,7 +104,7 @@ bool take_version(global_block& manager, system_module& module, const uint8_t* i
     return false;
 }
 
-/// False = the description of the image makes no sense.
+/// Returns false when the description of the image makes no sense.
 bool init_ncsysmod_drx(const module_block& block, uint32_t offset, ncsysmod_drx_desc& image)
 {
     const uint8_t* const information = block.information(image_information_at);

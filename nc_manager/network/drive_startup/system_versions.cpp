@@ -83,7 +83,7 @@ void evaluate_versions(drive_node& node, nc_err_rec& error)
     init_ncmod_max_channel(node);
 }
 
-/// True = the node goes on to be asked for its versions.
+/// Returns true when the node goes on to be asked for its versions.
 bool enter_identification(global_block& manager, drive_node& node)
 {
     if (!(manager.manager_control & control_bit::keep_boot_state) &&
@@ -99,7 +99,7 @@ bool enter_identification(global_block& manager, drive_node& node)
     return !is_virtual(node);
 }
 
-/// True = the drive has told all in one block, or will be asked over the cyclic channel.
+/// Returns true when the drive has told all in one block, or will be asked over the cyclic channel.
 bool identified_or_left(drive_node& node)
 {
     if (!read_draxis_ident_data(node, identification_purpose::startup)) {

@@ -77,7 +77,7 @@ void separate_start_functions(global_block& manager)
         second.start = reinterpret_cast<emulation_start_function*>(copy.begin + place);
 }
 
-/// True = failed, the reason in the manager's init record.
+/// Returns true when it has failed, the reason in the manager's init record.
 bool start_module(global_block& manager, PXC_NcCfg& instance, const virtual_module& module,
                   nc_mod_props& properties)
 {

@@ -182,7 +182,7 @@ uint8_t motors_to_read(const drive_node& node)
                      static_cast<uint8_t>(std::size(node.hardware.motor))});
 }
 
-/// False = that was the last component.
+/// Returns false when that was the last component.
 bool DrxHwInfo_SwitchToNextHwComponent(drive_node& node)
 {
     const hardware_reader& last = node.hardware_step;

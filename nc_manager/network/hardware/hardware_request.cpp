@@ -45,7 +45,7 @@ void trace_product_code(const drive_node& node, uint32_t product_code)
     trace_text(node, hardware_trace::serial_head, head);
 }
 
-/// An empty slot is no error. True = failed.
+/// An empty slot is no error. Returns true when it has failed.
 bool ReadSubModuleHwInfoFromDrive(drive_node& node, uint8_t slot, nc_err_rec& error)
 {
     if (select(node, error, slot + first_slot_eprom))

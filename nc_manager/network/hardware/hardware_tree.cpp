@@ -13,7 +13,7 @@ namespace nc_manager
 namespace
 {
 
-/// True = the drive's station is in the tree.
+/// Returns true when the drive's station is in the tree.
 bool find_station(drive_node& node)
 {
     hardware_tree_place& place = node.hardware_tree;
@@ -54,7 +54,7 @@ private:
     PluggedAttribute attribute_[6];
 };
 
-/// False = the component has no place in the tree.
+/// Returns false when the component has no place in the tree.
 bool describe_place(const drive_node& node, PluggedComponent& entry)
 {
     const hardware_reader& component = node.hardware_step;

@@ -31,7 +31,7 @@ uint8_t class_or_own(const drive_node& node, uint8_t task_class)
     return task_class != 0 ? task_class : manager_of(node).nc_task_class;
 }
 
-/// Creates the point of a part of the image and describes it for the motion library. True = failed.
+/// Creates the point of a part of the image and describes it for the motion library. Returns true when it has failed.
 bool create_described(drive_node& node, nc_err_rec& error, char direction, uint16_t frame_offset,
                       void* memory, uint8_t length, uint32_t& handle, nc_cyc_datapoint& point)
 {

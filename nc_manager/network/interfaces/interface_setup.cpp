@@ -52,7 +52,7 @@ drive_node* first_node_of(const global_block& manager, uint8_t interface_index)
     return nullptr;
 }
 
-/// False for an interface without nodes: that is an error of the configuration.
+/// Returns false for an interface without nodes: that is an error of the configuration.
 bool has_only_simulated_nodes(const global_block& manager, uint8_t interface_index)
 {
     bool simulated = false;
@@ -66,7 +66,7 @@ bool has_only_simulated_nodes(const global_block& manager, uint8_t interface_ind
     return simulated;
 }
 
-/// True = the configured task class is none in which the library's cyclic data can be handled.
+/// Returns true when the configured task class is none in which the library's cyclic data can be handled.
 bool trace_configuration(global_block& manager, const drive_node& node, const nc_cfg_plk_if& configuration)
 {
     write_info_net_trace_pardat1B(node, trace_scope::interface, 0, 0, trace_info::cyclic_data_class,
@@ -88,7 +88,7 @@ public:
         : manager_(manager), interface_name_(interface_name)
     {}
 
-    /// True = failed.
+    /// Returns true when it has failed.
     bool ask(uint32_t ident, uint32_t code, const char* code_name, void* buffer, uint32_t size,
              uint16_t error)
     {
@@ -194,7 +194,7 @@ bool interface_failed(global_block& manager, const char* name, const char* text,
     return true;
 }
 
-/// True = the interface doesn't get into operation.
+/// Returns true when the interface doesn't get into operation.
 bool wait_for_interface(global_block& manager, const char* name, uint32_t ident)
 {
     const uint32_t first_look = RtkReadUsecCounter();

@@ -73,7 +73,7 @@ void share_broadcast_channels(global_block& manager, const drive_node& first)
 
 bool is_reachable(const drive_node& node) { return !is_virtual(node) && node.init_error.number == 0; }
 
-/// True = failed. An older driver answers that the station isn't multiplexed.
+/// Returns true when it has failed. An older driver answers that the station isn't multiplexed.
 bool read_station_flags(drive_node& node, nc_err_rec& error)
 {
     if (node.net_phase > net_phase::system_requested)

@@ -155,7 +155,7 @@ safety_frame own_frame(const frame_answer& answer, char letter, uint8_t most, co
     return frame;
 }
 
-/// True = the channel has safety data.
+/// Returns true when the channel has safety data.
 bool read_own_frames(drive_node& node, channel_mapping& mapping)
 {
     const frame_answer out = ask(node, mapping.safety_device, "CustosOUT");

@@ -21,7 +21,8 @@ void run(const mc_cyc_us_task& task, const library_function* function)
         function->call(task.task.task_class, function->argument);
 }
 
-/// The class named for the channel's axis or virtual axis, or else for their interface. True = they contradict each other.
+/// The class named for the channel's axis or virtual axis, or else for their interface. Returns true when they contradict
+/// each other.
 bool configured_class(const global_block& manager, const drive_node& node, uint8_t channel, nc_err_rec& error,
                       uint32_t& task_class)
 {

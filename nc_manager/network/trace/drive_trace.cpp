@@ -141,7 +141,7 @@ void rzt_cmd_trace_upload(global_block& manager, const nc_object& object, nc_mod
     set_word(manager, module, module_command_word::upload_pending, true);
 }
 
-/// Fills one buffer. True = there is more for the other one.
+/// Fills one buffer. Returns true when there is more for the other one.
 bool fill_buffer(global_block& manager, const nc_object& object, nc_module_object& module)
 {
     nc_upload_control& control = *module.command.upload_control;

@@ -62,7 +62,7 @@ void for_each_attribute(nc_xml_scan& scan, Take take)
         take(std::string_view(name), value);
 }
 
-/// Opens the next child; false = there is none.
+/// Opens the next child. Returns false when there is none.
 bool open_child(nc_xml_scan& scan, char (&name)[text_size])
 {
     return nc_xmlElOpenNext_GetName(scan, name, sizeof name) == 0;

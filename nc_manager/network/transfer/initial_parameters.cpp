@@ -83,7 +83,7 @@ struct channel_transfer
 
 // --- configuration
 
-/// True = a parameter is ready.
+/// Returns true when a parameter is ready.
 bool DrxParInit_get_next_cfg_par(channel_transfer& job)
 {
     initial_parameters& parameters = job.parameters;
@@ -112,7 +112,7 @@ bool DrxParInit_get_next_cfg_par(channel_transfer& job)
 
 // --- parameter tables
 
-/// The next object of this channel with tables. False = there is none.
+/// The next object of this channel with tables. Returns false when there is none.
 bool take_next_object(channel_transfer& job)
 {
     initial_parameters& parameters = job.parameters;
@@ -129,7 +129,7 @@ bool take_next_object(channel_transfer& job)
     return false;
 }
 
-/// The next name in the lists. False = no table is left.
+/// The next name in the lists. Returns false when no table is left.
 bool take_next_name(channel_transfer& job)
 {
     initial_parameters& parameters = job.parameters;
@@ -147,7 +147,7 @@ bool take_next_name(channel_transfer& job)
     return false;
 }
 
-/// False = there is none, or it cannot be used.
+/// Returns false when there is none, or it cannot be used.
 bool open_next_table(channel_transfer& job)
 {
     if (!take_next_name(job))
@@ -196,7 +196,7 @@ void prepare_table_value(channel_transfer& job, const TableParameters& table, co
     job.parameters.long_length = length;
 }
 
-/// True = a parameter is ready.
+/// Returns true when a parameter is ready.
 bool DrxParInit_get_next_drx_par(channel_transfer& job)
 {
     initial_parameters& parameters = job.parameters;
@@ -251,7 +251,7 @@ void prepare_long_value(channel_transfer& job)
     job.prepare_write(last ? parid::write_last_block_segment : parid::write_block_segment, piece, length);
 }
 
-/// True = a parameter is ready.
+/// Returns true when a parameter is ready.
 bool DrxParInit_get_next_par(channel_transfer& job)
 {
     initial_parameters& parameters = job.parameters;
@@ -335,7 +335,7 @@ void begin(drive_node& node)
     }
 }
 
-/// One step on all channels of a drive. True = call again.
+/// One step on all channels of a drive. Returns true when it has to be called again.
 bool step(global_block& manager, drive_node& node)
 {
     bool again = false;

@@ -23,7 +23,7 @@ void wait_for_cam_transfers(const global_block& manager, const drive_node& node)
         nc_sleep_milliseconds(1);
 }
 
-/// False = the queue is empty.
+/// Returns false when the queue is empty.
 bool take_next_command(const global_block& manager, nc_idle_msg& message)
 {
     const CriticalSectionGuard guard(manager.global_data);

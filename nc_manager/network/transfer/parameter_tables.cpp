@@ -105,7 +105,7 @@ public:
     TableText(const TableText&) = delete;
     TableText& operator=(const TableText&) = delete;
 
-    /// True = failed.
+    /// Returns true when it has failed.
     bool allocate(uint32_t size)
     {
         size_ = size;
@@ -140,7 +140,7 @@ uint32_t text_length(const object_data& table)
     return length;
 }
 
-/// True = the table cannot be read.
+/// Returns true when the table cannot be read.
 bool count_parameters(const module_request& request, const object_data& table, uint32_t length,
                       uint32_t& count)
 {

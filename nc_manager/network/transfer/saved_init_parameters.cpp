@@ -44,7 +44,7 @@ bool check_header(const module_model& model, const nc_object& object, nc_err_rec
     return false;
 }
 
-/// False with no error = there is no module of that name.
+/// Returns false without an error when there is no module of that name.
 bool find_existing(const global_block& manager, const init_parameters_to_save& job, module_model& model,
                    nc_err_rec& error)
 {

@@ -30,7 +30,7 @@ const module_section* built_in_table(const global_block& manager, uint16_t kind)
     }
 }
 
-/// True = the table cannot be used, with one of the errors that belong to tables.
+/// Returns true when the table cannot be used, with one of the errors that belong to tables.
 bool find_table(const global_block& manager, const char* name, object_data& table, nc_err_rec& error)
 {
     if (!nc_get_datobj_data(manager, {.name = name, .nc_type = data_module_type::parameter_table}, table,

@@ -44,7 +44,8 @@ unsigned copy_errors(const global_block& manager, const nc_object& object, nc_er
     return summary.errors + summary.warnings + summary.fb_errors;
 }
 
-/// 0 is the newest. Errors that have been acknowledged stay in the list until their place is taken.
+/// Returns an error of the list; age 0 is the newest. Errors that have been acknowledged stay in the list until their
+/// place is taken.
 const nc_err_entry& error_by_age(const nc_error_fifo& errors, unsigned age)
 {
     const unsigned next = (errors.ring.write_offset - sizeof(nc_fifo)) / sizeof(nc_err_entry);

@@ -26,7 +26,7 @@ namespace
 /// A module name with room for one character too many.
 using module_name = char[12];
 
-/// True = refused.
+/// Returns true when it is refused.
 bool check_module_name(web_call& call, const module_name& name)
 {
     constexpr size_t longest = 10;
@@ -58,7 +58,7 @@ void drop_cut_entity(char (&name)[Size])
         *entity = '\0';
 }
 
-/// True = refused.
+/// Returns true when it is refused.
 bool read_request(web_call& call, configuration_request& request)
 {
     nc_xml_scan scan;

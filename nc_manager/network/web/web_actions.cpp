@@ -65,7 +65,7 @@ constexpr action_row actions[] = {
 };
 static_assert(std::size(actions) == last_web_action);
 
-/// 0 = there is no object with this ident.
+/// Returns 0 when there is no object with this ident.
 listed_object* HvcMotion_NcObjIdent_of_Axis(web_state& web, uint32_t ident)
 {
     listed_object* const end = web.object + web.object_count;
@@ -74,7 +74,7 @@ listed_object* HvcMotion_NcObjIdent_of_Axis(web_state& web, uint32_t ident)
     return found != end ? found : nullptr;
 }
 
-/// True = the action cannot be done for this ident.
+/// Returns true when the action cannot be done for this ident.
 bool select_object(web_call& call, const action_row& action, uint32_t ident)
 {
     const auto refuse = [&](uint16_t number) {

@@ -79,7 +79,7 @@ void HvcMotionIdleTask(void* argument)
     }
 }
 
-/// One kernel call of the installation. True = it has failed.
+/// One kernel call of the installation. Returns true when it has failed.
 bool failed(web_state& web, Status status, const char* function, const char* what, uint16_t number)
 {
     return status != 0 &&
