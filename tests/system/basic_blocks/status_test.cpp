@@ -1,0 +1,122 @@
+// What the reading blocks show of an emulated axis and its drive.
+
+#include "coupled_axes.h"
+
+#include "axis_errors.h"
+#include "drive_state.h"
+#include "gears.h"
+#include "position_records.h"
+
+#include <string>
+
+namespace basic_blocks
+{
+
+using ShownAxis = CoupledAxes;
+
+/// Returns the names of all state outputs that are set, one behind the other.
+std::string states_of(const MC_ReadStatus_typ& status)
+{
+    const std::pair<bool, const char*> outputs[] = {{status.Disabled, "Disabled"},
+                                                    {status.StandStill, "StandStill"},
+                                                    {status.Homing, "Homing"},
+                                                    {status.ErrorStop, "ErrorStop"},
+                                                    {status.Stopping, "Stopping"},
+                                                    {status.DiscreteMotion, "Discrete"},
+                                                    {status.ContinuousMotion, "Continuous"},
+                                                    {status.SynchronizedMotion, "Synchronized"}};
+    std::string names;
+    for (const auto& [set, name] : outputs)
+        names += set ? name : "";
+    return names;
+}
+
+TEST_F(ShownAxis, GoesThroughAllStatesWithOneOutputAtATime)
+{
+    MC_ReadStatus_typ status{.Axis = slave, .Enable = true};
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_CommandError_typ fault{.Axis = slave, .Command = error_command::stop_and_switch_off};
+    use(gear);
+    use(fault);
+    std::vector<std::string> seen;
+    plc.program(1, [&] {
+        plc.call(status);
+        EXPECT_TRUE(status.Valid);
+        if (seen.empty() || seen.back() != states_of(status))
+            seen.push_back(states_of(status));
+    });
+
+    move_to(slave, 500);
+    run_at(slave, 1000);
+    stop(slave);
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    stop(slave);
+    raise(fault.Execute);
+    ASSERT_TRUE(until([&] { return slave.power.Error; }));
+    make_ready(slave);
+
+    const std::vector<std::string> expected = {
+        "StandStill", "Discrete",   "StandStill", "Continuous", "Stopping",   "StandStill", "Synchronized",
+        "Stopping",   "StandStill", "ErrorStop",  "Disabled",   "StandStill", "Homing",     "StandStill"};
+    EXPECT_EQ(seen, expected);
+}
+
+TEST_F(ShownAxis, ItsRecordHoldsAPositionFromTheHomingOnAndUntilBothCopiesAreDamaged)
+{
+    EndlessPosition_typ record{};
+    MC_KQ_InitEndlessPosition_typ init{.Axis = slave, .DataAddress = &record};
+    MC_KQ_CheckEndlessPosition_typ check{.Axis = slave};
+    use(init);
+    use(check);
+    const auto registered_and_valid = [&](EndlessPosition_typ* address) {
+        check.DataAddress = address;
+        raise(check.Execute);
+        EXPECT_TRUE(check.Done) << check.ErrorID;
+        return std::pair(check.Registered, check.DataValid);
+    };
+    EXPECT_EQ(registered_and_valid(&record), std::pair(false, false));
+
+    raise(init.Execute);
+    ASSERT_TRUE(until([&] { return init.Done; })) << init.ErrorID;
+    EXPECT_EQ(registered_and_valid(&record), std::pair(true, false));
+
+    make_ready(slave, 100);
+    EXPECT_EQ(registered_and_valid(nullptr), std::pair(true, true));
+
+    EndlessPosition_typ backup = record;
+    ++backup.copy[0].data.endlessPosition;
+    EXPECT_EQ(registered_and_valid(&backup), std::pair(false, true));
+    ++backup.copy[1].data.refOffset;
+    EXPECT_EQ(registered_and_valid(&backup), std::pair(false, false));
+}
+
+TEST_F(ShownAxis, ItsDriveTellsItsStateAndIsStartedAgain)
+{
+    DriveStatusData status{};
+    MC_KQ_ReadDriveStatus_typ read{.Axis = slave, .DataAddress = &status, .Enable = true};
+    MC_KQ_GetHardwareInfo_typ hardware{.Axis = slave, .Execute = true};
+    MC_KQ_NetworkInit_typ restart{.Axis = slave, .Command = network_command::start};
+    use(read);
+    use(hardware);
+    use(restart);
+    ASSERT_TRUE(until([&] { return hardware.Done; })) << hardware.ErrorID;
+    EXPECT_STRNE(hardware.HardwareInfo.Drive.order_number, "");
+    EXPECT_TRUE(read.Valid);
+    EXPECT_EQ(std::tie(status.NetworkInitialised, status.ControllerOn, status.Homed),
+              std::tuple(true, true, true));
+
+    slave.power.Enable = master.power.Enable = false;
+    ASSERT_TRUE(until([&] { return !status.ControllerOn; }));
+    raise(restart.Execute);
+    ASSERT_TRUE(until([&] { return !status.NetworkInitialised; })) << restart.ErrorID;
+    ASSERT_TRUE(until([&] { return restart.Done; })) << restart.ErrorID;
+    ASSERT_TRUE(until([&] { return read.Valid; }));
+    EXPECT_EQ(std::tie(status.NetworkInitialised, status.Homed), std::tuple(true, true));
+
+    make_ready(slave);
+    move_to(slave, 100);
+    EXPECT_EQ(slave.position(), 100);
+}
+
+} // namespace basic_blocks
