@@ -29,7 +29,7 @@ struct MC_TorqueControl_typ
     DRX40AXIS_typ* Axis; ///< in
     float Torque;        ///< in, with its sign
     float TorqueRamp;    ///< in; 0 = none
-    float Velocity;      ///< in, highest speed in the direction of the torque
+    float Velocity;      ///< in, highest speed in the direction of the torque; its sign does not count
     float Acceleration;  ///< in; 0 = the axis's limit
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
@@ -99,7 +99,7 @@ struct MC_KQ_TorqueControl_typ
     uint16_t EventParIDLatch;
     uint16_t TorqueParIDLatch;
     float EndDeceleration; ///< drive units
-    bool EventDropped;     ///< an update has taken the event away
+    bool EventDropped;     ///< an update has taken the event away, or named another
     uint8_t reserved_85;
     uint16_t ErrorNumber;
     uint16_t DeferredError;
@@ -126,7 +126,7 @@ struct MC_KQ_TorqueControl_typ
     bool Active;         ///< out: the drive controls the torque
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool UpdateDone;     ///< out: the drive has the update; shown while `Update` is set, one call at least
+    bool UpdateDone;     ///< out: the drive has the last update; shown while `Update` is set, one call at least
     bool ReadyToStart;   ///< out: the drive waits for `Start` or the event
     bool LimitActive;    ///< out: a limit holds the torque back
 };

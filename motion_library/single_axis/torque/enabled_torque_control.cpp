@@ -2,6 +2,7 @@
 
 #include "frame/drive_block_modes.h"
 #include "frame/read_list.h"
+#include "single_axis/event_moves/event_start.h"
 #include "single_axis/torque/torque_call.h"
 
 #include "function_block_ids.h"
@@ -73,9 +74,8 @@ SpeedWindow window_of(const DRX40AXIS_typ& axis, const Block& block)
 {
     if (has(block.Mode, torque_mode::axis_speed_limits))
         return axis_speed_window(axis);
-    const float lower = to_motor_speed(axis, block.NegVelocityLimit);
-    const float upper = to_motor_speed(axis, block.PosVelocityLimit);
-    return counts_inverted(axis) ? SpeedWindow{-upper, -lower} : SpeedWindow{lower, upper};
+    return motor_window(axis, to_motor_speed(axis, block.NegVelocityLimit),
+                        to_motor_speed(axis, block.PosVelocityLimit));
 }
 
 /// Returns false, and keeps the old values, when an input gives no number for the drive.
@@ -90,7 +90,7 @@ bool take_inputs(Call& call, Block& block)
     block.UpperSpeed = window.upper;
     block.ModeLatch = block.Mode;
     block.TimeLimitUs = static_cast<uint32_t>(static_cast<double>(block.TimeLimit) * 1e6);
-    block.EventDropped = block.EventParIDLatch != 0 && block.EventParID == 0;
+    block.EventDropped = block.EventParIDLatch != 0 && block.EventParID != block.EventParIDLatch;
     block.EventParIDLatch = block.EventParID;
     block.TorqueParIDLatch = block.TorqueParID;
     return true;
@@ -214,6 +214,12 @@ void add_event(ParameterList& list, McObj& object, uint16_t event)
     list.set(par_id(object, Slot::event_mode), event_start::once);
 }
 
+/// Returns whether the block that commands the axis may have armed an event.
+bool may_have_event(const McObj& object)
+{
+    return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
+}
+
 /// Returns false when a state that sends a list can't go on, and has dealt with that.
 bool may_send(Call& call, Block& block, const ParameterList& list)
 {
@@ -242,6 +248,9 @@ Step send(Call& call, Block& block)
     if (const uint16_t error = SpeedLimitCalculation(call.axis(), block, window))
         return call.fail(error);
 
+    // Only a start disarms an event by itself, and one that is armed may fire while its source changes.
+    if (first ? may_have_event(call.object()) : block.EventDropped)
+        list.set(par_id(call.object(), Slot::event_mode), event_start::off);
     const bool start = block.StartLatch != 0;
     if (first && !start && call.object().axisState == state_torque_control) { // that of another block
         add_end_deceleration(list, call.axis(), block.EndDeceleration);
@@ -250,8 +259,6 @@ Step send(Call& call, Block& block)
     add_values(list, call, block, window);
     if (block.EventParIDLatch != 0)
         add_event(list, call.object(), block.EventParIDLatch);
-    else if (!first && block.EventDropped)
-        list.set(par_id(call.object(), Slot::event_mode), event_start::off);
     const bool starts = start && !has(*status, torque_status::active);
     if (starts)
         list.set(parid::torque_control_command, ncSWITCH_ON);
@@ -264,7 +271,7 @@ Step send(Call& call, Block& block)
     } else if (first) {
         step = call.confirm_without_list(list);
     } else {
-        block.UpdateDone = true;
+        block.UpdateDone = !edge::waits(block.UpdateLatch);
         step = call.go(running);
     }
     if (block.State != sending && block.State != updating)
@@ -292,7 +299,7 @@ Step wait_for_change(Call& call, Block& block)
     case ListAnswer::error: return call.list_failed();
     case ListAnswer::done: break;
     }
-    block.UpdateDone |= block.State == waiting_for_update;
+    block.UpdateDone |= block.State == waiting_for_update && !edge::waits(block.UpdateLatch);
     call.run_on();
     return block.UpdateDone ? Step::wait : Step::next; // it shows, whatever comes next
 }
@@ -302,7 +309,7 @@ Step wait_for_change(Call& call, Block& block)
 void show_status(Call& call, Block& block, uint16_t status)
 {
     block.InTorque = call.torque_reached(status);
-    if (!block.LimitActive)
+    if (!block.LimitActive || !has(block.ModeLatch, torque_mode::time_limit))
         block.TimeStamp = p_nc_list->cycle_time_stamp;
     block.LimitActive = has(status, torque_status::limit_active);
     if (block.Active)
@@ -332,11 +339,16 @@ Step watch(Call& call, Block& block)
 {
     if (!call.has_control(0))
         return Step::wait;
+    // An old status may tell of a torque that the block has just ended, or not yet of the one that it has started.
+    const bool in_doubt = !block.Active && !call.status_is_settled();
     const std::optional<uint16_t> status = call.read_status(block.StatusParID);
     if (!status)
         return Step::wait;
+    block.Active &= !in_doubt;
     if (!call.enabled())
         return call.go(ending);
+    if (in_doubt)
+        return Step::wait;
     show_status(call, block, *status);
     if (limit_lasts_too_long(block))
         return call.fail(error::maximum_time_exceeded);

@@ -86,12 +86,18 @@ public:
         return word;
     }
 
-    /// Returns whether the status word says that the torque is reached, and is newer than the torque.
-    bool torque_reached(uint16_t status)
+    /// Returns whether the status word is newer than the block's last start or change of the torque.
+    bool status_is_settled()
     {
         if (block.Settling && every_record_served(&axis(), block.CyclicMark))
             block.Settling = false;
-        return !block.Settling && (status & torque_status::torque_reached) != 0;
+        return !block.Settling;
+    }
+
+    /// Returns whether the status word says that the torque is reached, and is newer than the torque.
+    bool torque_reached(uint16_t status)
+    {
+        return status_is_settled() && (status & torque_status::torque_reached) != 0;
     }
 
     /// Sends a list that sets up or changes torque control. The block has control, and has claimed the axis or commands it.
@@ -167,7 +173,8 @@ public:
         if (this->commands())
             object().plcopen.CommandedVelocity = 0;
         this->release(lock);
-        return this->enabled() ? this->aborted() : this->halted();
+        // The input itself counts here: no torque comes back by itself after a short fall of `Enable`.
+        return trigger_of(block) ? this->aborted() : this->halted();
     }
 };
 

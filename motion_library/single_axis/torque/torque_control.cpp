@@ -29,7 +29,7 @@ Step begin(Call& call, MC_TorqueControl_typ& block)
     if (!values || !std::isfinite(speed))
         return call.fail(error::input_parameter_invalid);
     call.keep(*values);
-    block.DriveSpeed = values->torque < 0 ? -std::fabs(speed) : speed;
+    block.DriveSpeed = values->torque < 0 ? -std::fabs(speed) : std::fabs(speed);
     block.InTorqueShown = false;
     return call.go(claiming);
 }

@@ -47,10 +47,15 @@ float to_motor_speed(const DRX40AXIS_typ& axis, float speed)
     return to_revolutions(axis, to_drive_speed(object_of(&axis).modulo, speed));
 }
 
+SpeedWindow motor_window(const DRX40AXIS_typ& axis, float lower, float upper)
+{
+    return counts_inverted(axis) ? SpeedWindow{-upper, -lower} : SpeedWindow{lower, upper};
+}
+
 SpeedWindow axis_speed_window(const DRX40AXIS_typ& axis)
 {
-    return {.lower = -to_revolutions(axis, axis.limits.speed_neg),
-            .upper = to_revolutions(axis, axis.limits.speed_pos)};
+    return motor_window(axis, -to_revolutions(axis, axis.limits.speed_neg),
+                        to_revolutions(axis, axis.limits.speed_pos));
 }
 
 void add_standard_decelerations(ParameterList& list, const DRX40AXIS_typ& axis)

@@ -49,6 +49,8 @@ bool may_control_torque(uint16_t state);
 std::optional<TorqueValues> torque_values(const DRX40AXIS_typ&, float torque, float ramp, float acceleration);
 /// Converts a speed in user units into revolutions/s.
 float to_motor_speed(const DRX40AXIS_typ&, float speed);
+/// Returns a window of the axis, given in revolutions/s, in the motor's sense of rotation.
+SpeedWindow motor_window(const DRX40AXIS_typ&, float lower, float upper);
 /// Returns the window that the axis's speed limits give.
 SpeedWindow axis_speed_window(const DRX40AXIS_typ&);
 

@@ -3,7 +3,9 @@
 
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
+#include "cyclic_data.h"
 #include "homing.h"
+#include "parid_access.h"
 #include "moves.h"
 #include "power_and_status.h"
 
@@ -126,6 +128,29 @@ protected:
         input = false;
     }
 
+    /// Gives a second edge of `update`, with a change, while the list of the first is on its way, and waits for `done`.
+    template <class Change>
+    void update_twice(bool& update, const bool& done, Change change)
+    {
+        pulse(update);
+        calls(1);
+        change();
+        update = true;
+        ASSERT_FALSE(done);
+        ASSERT_TRUE(until([&] { return done; }));
+    }
+
+    /// Makes the drive send so many values that each comes only in every few cycles.
+    void fill_cyclic_records()
+    {
+        for (uint16_t i = 0; i < std::size(other_values_); ++i) {
+            ASSERT_EQ(execute(MC_KQ_InitCyclicRead_typ{.ParID = static_cast<uint16_t>(4128 + i),
+                                                       .DataAddress = &other_values_[i],
+                                                       .DataType = any_data_type}),
+                      0);
+        }
+    }
+
     void switch_on()
     {
         power.Enable = true;
@@ -195,6 +220,7 @@ protected:
 
 private:
     size_t seen_ = 0;
+    float other_values_[24] = {};
 };
 
 } // namespace torque_and_brake

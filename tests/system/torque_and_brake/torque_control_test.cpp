@@ -1,5 +1,6 @@
 #include "servo_axis.h"
 
+#include "event_moves.h"
 #include "torque_control.h"
 
 namespace torque_and_brake::torque
@@ -297,6 +298,131 @@ TEST_F(TorqueControl, TakenOverWithoutStartTheTorqueEndsAndAnErrorOfTheDriveSend
     ASSERT_TRUE(until([&] { return extended.Error; }));
     EXPECT_EQ(extended.ErrorID, error::continuous_movement_not_possible);
     EXPECT_EQ(written(), Entries{});
+}
+
+TEST_F(TorqueControl, SpeedsOfAnInvertedAxisKeepTheirDirections)
+{
+    axis.encoder.count_direction = 255;
+    axis.limits.speed_pos = 20'000;
+    plain.Velocity = -10; // backwards, as the torque
+    new_edge();
+    EXPECT_EQ(drive.get<float>(1382), 2.5F);
+    EXPECT_EQ(drive.get<float>(1384), -20);
+    EXPECT_EQ(drive.get<float>(1385), 10);
+
+    extended.Mode = torque_mode::axis_speed_limits;
+    ASSERT_EQ(enable(extended), 0);
+    EXPECT_EQ(drive.get<float>(1384), -20);
+    EXPECT_EQ(drive.get<float>(1385), 50);
+}
+
+TEST_F(TorqueControl, AStatusFromBeforeItsListDoesNotCount)
+{
+    fill_cyclic_records();
+    MC_KQ_TorqueControl_typ first = extended, second = extended;
+    plc.program(1, [&] { plc.call(first), plc.call(second); });
+    second.Start = false;
+    for (int delay = 1; delay < 20; delay += 2) {
+        SCOPED_TRACE(delay);
+        first.Enable = first.Start = true;
+        plc.cycles(1);
+        first.Start = false;
+        ASSERT_TRUE(plc.run_until([&] { return first.Active || first.ReadyToStart; }, 1s));
+        EXPECT_FALSE(first.ReadyToStart) << "it has started";
+
+        second.Enable = true;
+        plc.cycles(delay);
+        EXPECT_FALSE(second.Active) << "it has ended the other block's torque";
+        second.Start = true;
+        plc.cycles(40);
+        ASSERT_TRUE(second.Active && moves());
+        first.Enable = second.Start = false;
+        disable(second);
+    }
+    plc.stop();
+}
+
+TEST_F(TorqueControl, TheEventOfABlockThatIsTakenOverIsDisarmed)
+{
+    extended.Start = false;
+    MC_KQ_TorqueControl_typ second = extended;
+    MC_KQ_EventMoveVelocity_typ move{.Axis = &axis,
+                                     .EventInput = {.SourceParID = 463},
+                                     .Velocity = 1,
+                                     .Acceleration = 1,
+                                     .Deceleration = 1,
+                                     .Mode = event_move_mode::once,
+                                     .Execute = true};
+    const int program = use(second, move);
+    ASSERT_TRUE(until([&] { return drive.get<uint16_t>(1015) == 1; })) << move.ErrorID;
+    extended.Enable = true;
+    ASSERT_TRUE(until([&] { return extended.ReadyToStart; }));
+    EXPECT_EQ(drive.get<uint16_t>(1015), 0);
+
+    extended.EventParID = 463;
+    pulse(extended.Update);
+    ASSERT_TRUE(until([&] { return extended.UpdateDone; }));
+    second.Enable = true;
+    ASSERT_TRUE(until([&] { return second.ReadyToStart; }));
+    EXPECT_EQ(drive.get<uint16_t>(1015), 0);
+    plc.end_program(program);
+}
+
+TEST_F(TorqueControl, UpdateDoneTellsOfTheLastUpdate)
+{
+    ASSERT_EQ(enable(extended), 0);
+    calls(10);
+    extended.Torque = extended.TorqueRamp = extended.Acceleration = 3;
+    extended.PosVelocityLimit = 20;
+    drive.faults.answer_cycles = 20;
+    update_twice(extended.Update, extended.UpdateDone, [&] { extended.Torque = 4; });
+    EXPECT_EQ(drive.get<float>(1382), 4);
+}
+
+TEST_F(TorqueControl, ATimeLimitCountsFromTheUpdateThatSetsIt)
+{
+    ASSERT_EQ(enable(extended), 0);
+    show(active | limited);
+    plc.run(400ms);
+    extended.Mode = torque_mode::time_limit;
+    extended.TimeLimit = 0.3F;
+    extended.Update = true;
+    plc.run(250ms);
+    EXPECT_FALSE(extended.Error);
+    plc.run(200ms);
+    EXPECT_EQ(extended.ErrorID, error::maximum_time_exceeded);
+}
+
+TEST_F(TorqueControl, AnEnableThatReturnsDuringTheEndStartsNoTorque)
+{
+    ASSERT_EQ(enable(extended), 0);
+    calls(10);
+    written();
+    extended.Enable = false;
+    calls(1);
+    extended.Enable = true;
+    calls(30);
+    EXPECT_TRUE(extended.CommandAborted);
+    EXPECT_EQ(written(), end_list);
+}
+
+TEST_F(TorqueControl, AValueWhoseAnswerWasLostWithTheConnectionIsSentAgain)
+{
+    new_edge();
+    drive.script(parid::torque_control_set_value, [this](const powerlink::Request& request, auto&) {
+        if (request.value<float>() == -9) {
+            drive.faults.lost_frames = 20;
+            drive.force_state(powerlink::node_state::absent);
+        }
+        return false;
+    });
+    plain.Torque = -9;
+    new_edge();
+    ASSERT_EQ(drive.get<float>(1382), -9);
+    lose_drive(false);
+    plain.Torque = -2.5F;
+    new_edge();
+    EXPECT_EQ(drive.get<float>(1382), -2.5F);
 }
 
 } // namespace torque_and_brake::torque
