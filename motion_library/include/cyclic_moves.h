@@ -56,7 +56,8 @@ struct MC_KQ_MoveCyclicPosition_typ
     bool cyclicAbsolute;
     bool EnableFell;
     uint16_t ErrorNumber;
-    uint8_t reserved_68[2];
+    bool AdderInUse; ///< by another block, so that it is wired only with the start
+    uint8_t reserved_69;
     uint16_t ReceiveIndex;
     uint8_t StatusReads;
     uint8_t reserved_73[2];
@@ -94,7 +95,8 @@ struct MC_KQ_MoveCyclicVelocity_typ
     float DriveDeceleration;
     uint16_t SetValueParIDLatch;
     uint16_t DeferredError;
-    uint8_t reserved_52[2];
+    bool AdderInUse; ///< by another block, so that it is wired only with the start
+    uint8_t reserved_53;
     uint16_t ErrorNumber;
     uint8_t reserved_56[2];
     uint8_t ListLockKey;
@@ -118,6 +120,7 @@ struct MC_KQ_MoveCyclicVelocity_typ
 MOTION_BLOCK(MC_KQ_MoveCyclicVelocity);
 
 /// Follows a position as `MC_KQ_MoveCyclicPosition` does, with a choice of interpolation, filters, override and end.
+/// With `AdditiveParID`, a position inside the period is reached the short way round from the one before it.
 struct MC_KQ_MoveCyclicPositionExt_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicPositionExt";
@@ -159,7 +162,8 @@ struct MC_KQ_MoveCyclicPositionExt_typ
     uint16_t ReceiveIndex;
     bool EnableFell;
     uint8_t ReceiveLockKey;
-    uint8_t reserved_86[2];
+    bool AdderInUse; ///< by another block, so that it is wired only with the start
+    uint8_t reserved_87;
     uint8_t ListLockKey;
     uint8_t State;
     uint8_t StatusReads;
@@ -212,7 +216,7 @@ struct MC_KQ_MoveCyclicVelocityExt_typ
     uint8_t ListLockKey;
     uint8_t Token;
     uint16_t ReceiveIndex;
-    uint8_t reserved_78;
+    bool AdderInUse; ///< by another block, so that it is wired only with the start
     uint8_t ReceiveLockKey;
     uint8_t AbortLatch;
     bool EnableFell;

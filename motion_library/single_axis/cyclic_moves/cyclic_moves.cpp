@@ -120,6 +120,16 @@ uint16_t source_of(const Block& block)
     return uses_channel(block) ? receive_parameters[block.ReceiveIndex].value : block.SetValueParIDLatch;
 }
 
+bool follows_position(uint16_t id)
+{
+    return id == fb_id::MC_KQ_MoveCyclicPosition || id == fb_id::MC_KQ_MoveCyclicPositionExt;
+}
+
+bool follows_speed(uint16_t id)
+{
+    return id == fb_id::MC_KQ_MoveCyclicVelocity || id == fb_id::MC_KQ_MoveCyclicVelocityExt;
+}
+
 /// Returns whether the drive may take the values of the axis's channel or adder for something else than the block means.
 template <class Block>
 bool may_follow_other_kind(const Block& block)
@@ -131,11 +141,13 @@ bool may_follow_other_kind(const Block& block)
     if (event_move_commands(object))
         return moves_by_list;
     uint16_t id = object.cmdFbId;
-    if (id == fb_id::MC_KQ_TorqueControl && moves_by_list && uses_channel(block))
-        id = object.mcMod->receiveChannel[block.ReceiveIndex].ownerFbId;
-    if (FollowsPosition<Block>)
-        return id == fb_id::MC_KQ_MoveCyclicVelocity || id == fb_id::MC_KQ_MoveCyclicVelocityExt;
-    return id == fb_id::MC_KQ_MoveCyclicPosition || id == fb_id::MC_KQ_MoveCyclicPositionExt;
+    if (id == fb_id::MC_KQ_TorqueControl && moves_by_list) {
+        if (uses_adder(block) && DriveBlocks(block.AxisLatch, id, adder).created(DriveBlockKind::arith))
+            return true; // who has used it last is not known
+        if (uses_channel(block))
+            id = object.mcMod->receiveChannel[block.ReceiveIndex].ownerFbId;
+    }
+    return FollowsPosition<Block> ? follows_speed(id) : follows_position(id);
 }
 
 // ---- Set values
@@ -145,7 +157,10 @@ template <class Block>
 bool take_set_value(Block& block, const ModuloRecord& position)
 {
     if constexpr (FollowsPosition<Block>) {
-        const auto value = to_set_position(position, block.CyclicPosition, block.cyclicAbsolute);
+        // An added value keeps the axis away from the set value: measured from the axis, each call might add a period.
+        const bool from_last = options_of(block).additive != 0 && block.State != idle_state;
+        const auto value = to_set_position(position, block.CyclicPosition, block.cyclicAbsolute,
+                                           from_last ? std::optional(block.DrivePosition) : std::nullopt);
         if (!value)
             return false;
         block.DrivePosition = value->units;
@@ -345,20 +360,28 @@ void add_limits(ParameterList& list, const Block& block)
 }
 
 template <class Block>
+void add_additive(ParameterList& list, const DriveBlocks& blocks, const Block& block)
+{
+    const uint16_t additive = options_of(block).additive;
+    blocks.set(list, dfx::arith::parid_input2, additive != 0 ? additive : wiring::zero);
+}
+
+template <class Block>
 Step configure(BlockCall<Block>& call, Block& block)
 {
     ParameterList list = call.list();
     if (!list || !call.claimed())
         return Step::wait;
+    const McObj& object = call.object();
     if (uses_adder(block)) {
         DriveBlocks blocks(block.AxisLatch, call.fb_id(), adder);
         if (const Booking booking = blocks.book(); !booking)
             return booking.error != 0 ? call.fail(booking.error) : Step::wait;
-        const uint16_t additive = options_of(block).additive;
         blocks.create_all(list);
-        blocks.set(list, dfx::arith::parid_input2, additive != 0 ? additive : wiring::zero);
+        block.AdderInUse = !call.commands() && (follows_position(object.cmdFbId) || follows_speed(object.cmdFbId));
+        if (!block.AdderInUse) // else the running block would lose its added value, also when this one gives up
+            add_additive(list, blocks, block);
     }
-    const McObj& object = call.object();
     if (uses_channel(block))
         add_set_value_channel(list, object, block.ReceiveIndex, interpolation_of(block, object.plcopen));
     if (!event_move_commands(object)) // its movement would start with them, also when this block gives up
@@ -409,6 +432,8 @@ Step start(BlockCall<Block>& call, Block& block)
     uint16_t source = source_of(block);
     if (uses_adder(block)) {
         const DriveBlocks blocks(block.AxisLatch, call.fb_id(), adder);
+        if (block.AdderInUse)
+            add_additive(list, blocks, block);
         blocks.set(list, dfx::arith::parid_input1, source);
         source = position ? blocks(dfx::arith::result_value_i4) : blocks(dfx::arith::result_value_r4);
     }

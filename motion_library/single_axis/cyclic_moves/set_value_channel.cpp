@@ -3,6 +3,7 @@
 #include "frame/axis_request.h"
 #include "frame/network_channels/receive_channels.h"
 #include "frame/unit_conversion.h"
+#include "single_axis/moves/move_target.h"
 
 #include <cstring>
 
@@ -17,10 +18,12 @@ bool carries_set_values(const NetReceiveChannel& channel, const DRX40AXIS_typ& a
     return channel.configured != 0 && channel.ownerFbId != 0 && channel.source == &axis;
 }
 
-/// Returns the start of the period in which `position` is nearest to the axis.
-int32_t nearest_period(const ModuloRecord& axis, int64_t position)
+/// Returns the start of the period in which `position` is nearest to `last`, or else to the axis.
+int32_t nearest_period(const ModuloRecord& axis, int64_t position, std::optional<int32_t> last)
 {
-    const PeriodicPosition now = position_of(axis);
+    PeriodicPosition now = position_of(axis);
+    if (last)
+        now = split_target(now, *last - (now.base + now.inside), axis.period); // wraps
     const int64_t period = axis.period;
     const int64_t twice_the_way = 2 * (position - now.inside);
     if (twice_the_way >= period)
@@ -30,7 +33,8 @@ int32_t nearest_period(const ModuloRecord& axis, int64_t position)
 
 } // namespace
 
-std::optional<SetValue> to_set_position(const ModuloRecord& axis, CyclicSetPosition_typ input, bool& absolute)
+std::optional<SetValue> to_set_position(const ModuloRecord& axis, CyclicSetPosition_typ input, bool& absolute,
+ std::optional<int32_t> last)
 {
     const float of_fraction = input.Fraction * static_cast<float>(axis.units);
     int32_t whole = 0;
@@ -40,7 +44,7 @@ std::optional<SetValue> to_set_position(const ModuloRecord& axis, CyclicSetPosit
     if (axis.period != 0) {
         absolute |= position < -1 || position > axis.period;
         if (!absolute)
-            position += nearest_period(axis, position);
+            position += nearest_period(axis, position, last);
     }
     return SetValue{static_cast<int32_t>(position), of_fraction - static_cast<float>(whole)};
 }

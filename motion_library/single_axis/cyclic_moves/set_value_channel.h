@@ -19,8 +19,10 @@ struct SetValue
 };
 
 /// Returns the position of the drive that a block's input means now, or nothing when that is no number. A position outside
-/// the period sets `absolute`, and from then on none is taken as one inside the period.
-std::optional<SetValue> to_set_position(const ModuloRecord&, CyclicSetPosition_typ input, bool& absolute);
+/// the period sets `absolute`, and from then on none is taken as one inside the period. One inside the period
+/// is taken where it is nearest to `last`, a position of the drive, or else to the axis.
+std::optional<SetValue> to_set_position(const ModuloRecord&, CyclicSetPosition_typ input, bool& absolute,
+                                        std::optional<int32_t> last);
 
 /// Returns the index of the axis's own receive channel, else that of a free one, else nothing.
 std::optional<uint8_t> find_set_value_channel(const DRX40AXIS_typ& axis);

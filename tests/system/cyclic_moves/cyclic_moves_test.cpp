@@ -320,4 +320,52 @@ TEST(CyclicMoves, StartsAnewAfterARestartOfTheDrive)
     EXPECT_NEAR(machine.axis.speed(), 1000, 0.1);
 }
 
+TEST(CyclicMoves, PeriodicAxisDoesNotRunAwayFromALargeAddedValue)
+{
+    Fed machine({.period = 3600});
+    machine.write(parid::function_block_create, drive_variable::whole);
+    MC_KQ_MoveCyclicPositionExt_typ block{.Axis = machine.axis, .Velocity = 5000, .AdditiveParID = drive_variable::whole};
+    machine.use(block);
+    machine.enable(block);
+    machine.write(drive_variable::whole, 2500);
+    for (int way = 0; way <= 4000; way += 4) {
+        block.CyclicPosition.Integer = way % 3600;
+        machine.plc.cycles(1);
+    }
+    machine.plc.cycles(600);
+    EXPECT_EQ(machine.axis.position(), 4000 + 2500);
+}
+
+TEST(CyclicMoves, AnInstanceThatGivesUpItsStartLeavesTheRunningOneAsItWas)
+{
+    Fed machine;
+    machine.write(parid::function_block_create, drive_variable::whole);
+    machine.write(drive_variable::whole, 70);
+    MC_KQ_MoveCyclicVelocityExt_typ first{
+        .Axis = machine.axis, .Velocity = 1000, .AdditiveParID = drive_variable::whole};
+    MC_KQ_MoveCyclicVelocity_typ second{.Axis = machine.axis, .Velocity = 1000, .Acceleration = 1, .Deceleration = 1};
+    machine.use(first);
+    machine.use(second);
+    machine.enable(first);
+    machine.pulse(second.Enable);
+    machine.plc.cycles(100);
+    ASSERT_TRUE(first.Active && !second.Busy);
+    EXPECT_NEAR(machine.axis.speed(), 1070, 0.1);
+    first.Velocity = 2000;
+    machine.plc.cycles(50);
+    EXPECT_NEAR(machine.axis.speed(), 2070, 0.1);
+}
+
+TEST(CyclicMoves, BothAxesOfADriveFollowTheirOwnSpeeds)
+{
+    Fed machine;
+    MC_KQ_MoveCyclicVelocity_typ real{.Axis = machine.axis, .Velocity = 1000, .Enable = true};
+    MC_KQ_MoveCyclicVelocity_typ other{.Axis = machine.master, .Velocity = -300, .Enable = true};
+    machine.use(real);
+    machine.use(other);
+    machine.plc.cycles(200);
+    EXPECT_NEAR(machine.axis.speed(), 1000, 0.1);
+    EXPECT_NEAR(machine.master.speed(), -300, 0.1);
+}
+
 } // namespace cyclic_moves_test

@@ -59,4 +59,18 @@ TEST_F(TorqueHandOver, SpeedThatRunsOnBeforeTheTorqueStartsIsHaltedForAPosition)
     EXPECT_EQ(commands(), (std::vector{torque_command, halt, channel_source}));
 }
 
+TEST_F(TorqueHandOver, SpeedFromAParameterIsHaltedBeforeAPositionIsAddedToIt)
+{
+    MC_KQ_MoveCyclicPositionExt_typ sum{
+        .Axis = &axis, .SetValueParID = parid::vax_position, .AdditiveParID = parid::vax_position};
+    use(sum);
+    speed.SetValueParID = parid::position_controller_set_speed;
+    ASSERT_EQ(enable(speed), 0);
+    torque.Enable = true;
+    ASSERT_TRUE(until([&] { return torque.ReadyToStart; }));
+    written();
+    ASSERT_EQ(enable(sum), 0);
+    EXPECT_EQ(commands(), (std::vector{torque_command, halt}));
+}
+
 } // namespace torque_and_brake::hand_over
