@@ -239,6 +239,21 @@ TEST(ContinuousTouchProbe, TakesTheMiddleOfSignalsOfTheRightWidthInTheAxisPeriod
     EXPECT_EQ(probe.RecordedPosition, 10);
 }
 
+TEST(ContinuousTouchProbe, AMarkTooFarFromThePeriodsBaseIsAnError)
+{
+    TriggeredMachine machine;
+    machine.write(parid::function_block_create, drive_variable::whole);
+    auto probe = marks_of(machine.axis, probe_flag::without_window);
+    probe.PositionParID = drive_variable::whole;
+    machine.use(probe);
+    probe.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return probe.Valid || probe.Error; }) && probe.Valid) << probe.ErrorID;
+    machine.write(drive_variable::whole, 0x5000'0000);
+    machine.pulse_trigger();
+    machine.plc.cycles(30);
+    EXPECT_EQ(probe.ErrorID, 29279);
+}
+
 TEST(ContinuousTouchProbe, RefusesWrongInputs)
 {
     using Block = MC_KQ_TouchProbe_typ;
