@@ -103,7 +103,7 @@ struct MC_KQ_LimitLoad_typ
     bool Active;     ///< out: the limits are in force
     bool Limiting;   ///< out: a limit holds the torque back
     bool Error;      ///< out
-    bool UpdateDone; ///< out: the drive has the update; shown while `Update` is set, one call at least
+    bool UpdateDone; ///< out: the drive has the last update; shown while `Update` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_LimitLoad);
 
@@ -147,6 +147,6 @@ struct MC_KQ_LimitLoadCam_typ
     bool Active;     ///< out: the limits are in force
     bool Limiting;   ///< out: a limit holds the torque back
     bool Error;      ///< out
-    bool UpdateDone; ///< out: the drive has the update; shown while `Update` is set, one call at least
+    bool UpdateDone; ///< out: the drive has the last update; shown while `Update` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_LimitLoadCam);

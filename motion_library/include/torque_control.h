@@ -126,8 +126,8 @@ struct MC_KQ_TorqueControl_typ
     bool Active;         ///< out: the drive controls the torque
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool UpdateDone;     ///< out: the drive has the last update; shown while `Update` is set, one call at least
-    bool ReadyToStart;   ///< out: the drive waits for `Start` or the event
-    bool LimitActive;    ///< out: a limit holds the torque back
+    bool UpdateDone;   ///< out: the drive has the last update; shown while `Update` is set, one call at least
+    bool ReadyToStart; ///< out: the drive waits for `Start` or the event
+    bool LimitActive;  ///< out: a limit holds the torque back
 };
 MOTION_BLOCK(MC_KQ_TorqueControl);

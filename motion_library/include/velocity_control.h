@@ -71,6 +71,7 @@ struct MC_KQ_VelocityControl_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool GainsWritten;   ///< out: the drive has the gains; shown while `SetGains` is set, one call at least
+    bool
+        GainsWritten; ///< out: the drive has the last gains; shown while `SetGains` is set, one call at least
 };
 MOTION_BLOCK(MC_KQ_VelocityControl);

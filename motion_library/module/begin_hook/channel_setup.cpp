@@ -4,6 +4,7 @@
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
 #include "single_axis/homing/drive_encoder_position.h"
+#include "single_axis/velocity_control/speed_controller.h"
 #include "state/library_records.h"
 #include "state/library_state.h"
 
@@ -278,6 +279,13 @@ bool connection_lost(const McMod& channel, const DRX40AXIS_typ& axis)
     return needs_drive && axis.network.initialised == 0;
 }
 
+/// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed.
+void end_velocity_control(const DRX40AXIS_typ& axis)
+{
+    clear_speed(&axis, speed_variable::set_speed);
+    clear_speed(&axis, speed_variable::additive_speed);
+}
+
 } // namespace
 
 void ClearMasterInInformation(const McMod& sender)
@@ -314,6 +322,8 @@ ChannelWork process_channel(McMod& channel, uint16_t index)
         channel.setupState = setup_start;
         object.requestPending = 0;
     }
+    if (channel.restoreSpeedCtrl != 0 && axis.network.initialised == 0)
+        end_velocity_control(axis);
 
     switch (channel.setupState) {
     case setup_start: return start_channel(channel, node, frames, axis);

@@ -38,17 +38,24 @@ uint16_t switching_command(uint8_t command)
 
 using Operation = BlockCall<MC_KQ_BrakeOperation_typ>;
 
-Step begin(Operation& call, MC_KQ_BrakeOperation_typ& block)
+/// Returns 0, or the error that tells why the brake can't be switched now.
+uint16_t switching_error(const Operation& call)
 {
     const uint16_t state = call.object().axisState;
+    if (state != state_none && state != state_disabled && state != state_error_stop)
+        return error::axis_state_not_allowed;
+    return call.axis().controller.on == 0 ? 0 : error::brake_controller_is_on;
+}
+
+Step begin(Operation& call, MC_KQ_BrakeOperation_typ& block)
+{
     block.CommandLatch = block.Command;
     if (!is_real(call.axis()))
         return call.fail(error::axis_type_not_supported);
     if (block.CommandLatch > brake_command::release)
         return call.fail(error::input_parameter_invalid);
-    if (state != state_none && state != state_disabled && state != state_error_stop)
-        return call.fail(error::axis_state_not_allowed);
-    return call.axis().controller.on == 0 ? call.go(sending) : call.fail(error::brake_controller_is_on);
+    const uint16_t error = switching_error(call);
+    return error == 0 ? call.go(sending) : call.fail(error);
 }
 
 Step send(Operation& call, MC_KQ_BrakeOperation_typ& block)
@@ -58,6 +65,8 @@ Step send(Operation& call, MC_KQ_BrakeOperation_typ& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
+    if (const uint16_t error = switching_error(call)) // the block may have waited long
+        return call.fail(error);
     list.set(parid::motor_holding_brake_command, switching_command(block.CommandLatch));
     return call.send(list, ListKind::setup_no_shadows, waiting_for_list, ncINIT, list.count());
 }

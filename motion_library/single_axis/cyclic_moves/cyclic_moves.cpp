@@ -378,8 +378,10 @@ Step configure(BlockCall<Block>& call, Block& block)
         if (const Booking booking = blocks.book(); !booking)
             return booking.error != 0 ? call.fail(booking.error) : Step::wait;
         blocks.create_all(list);
-        block.AdderInUse = !call.commands() && (follows_position(object.cmdFbId) || follows_speed(object.cmdFbId));
-        if (!block.AdderInUse) // else the running block would lose its added value, also when this one gives up
+        block.AdderInUse =
+            !call.commands() && (follows_position(object.cmdFbId) || follows_speed(object.cmdFbId));
+        if (!block
+                 .AdderInUse) // else the running block would lose its added value, also when this one gives up
             add_additive(list, blocks, block);
     }
     if (uses_channel(block))

@@ -34,7 +34,7 @@ int32_t nearest_period(const ModuloRecord& axis, int64_t position, std::optional
 } // namespace
 
 std::optional<SetValue> to_set_position(const ModuloRecord& axis, CyclicSetPosition_typ input, bool& absolute,
- std::optional<int32_t> last)
+                                        std::optional<int32_t> last)
 {
     const float of_fraction = input.Fraction * static_cast<float>(axis.units);
     int32_t whole = 0;

@@ -230,7 +230,7 @@ template <class Block>
 Step wait_for_update(LimiterCall<Block>& call, Block& block)
 {
     call.after_list(limiting, error::parameter_list_failed);
-    block.UpdateDone = block.State == limiting;
+    block.UpdateDone = block.State == limiting && !edge::waits(block.UpdateLatch);
     return Step::wait;
 }
 

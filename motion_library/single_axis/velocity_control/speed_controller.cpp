@@ -1,5 +1,6 @@
 #include "single_axis/velocity_control/speed_controller.h"
 
+#include "frame/cyclic_data/values.h"
 #include "frame/drive_block_modes.h"
 #include "single_axis/motor.h"
 #include "state/library_records.h"
@@ -37,6 +38,11 @@ void add_monitor(ParameterList& list, uint16_t position, uint16_t speed)
 DriveBlocks speed_control_blocks(const DRX40AXIS_typ* axis)
 {
     return {axis, fb_id::MC_KQ_VelocityControl, drive_blocks};
+}
+
+void clear_speed(const DRX40AXIS_typ* axis, BlockParameter variable)
+{
+    put_cyclic_value(axis, speed_control_blocks(axis)(variable), 0);
 }
 
 void add_actual_monitor(ParameterList& list, const DRX40AXIS_typ& axis, const DriveBlocks& blocks,

@@ -20,6 +20,9 @@ inline constexpr auto coefficient = dfx::var::variable2_r4;
 /// Returns the drive blocks of velocity control on an axis: the variables, and one that scales the actual speed.
 DriveBlocks speed_control_blocks(const DRX40AXIS_typ* axis);
 
+/// Makes the cyclic value of one of the two speeds 0.
+void clear_speed(const DRX40AXIS_typ* axis, BlockParameter variable);
+
 /// Adds the entries with which the axis shows the encoder's position and speed in place of the set values.
 void add_actual_monitor(ParameterList&, const DRX40AXIS_typ&, const DriveBlocks&, uint16_t encoder_par_id);
 /// Adds the entries that wire speed controller and filter to the variables. With `again` only the filter is wired.

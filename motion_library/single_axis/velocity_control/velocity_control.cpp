@@ -82,11 +82,6 @@ bool feed(Call& call, Block& block)
     return true;
 }
 
-void clear_speed(const DRX40AXIS_typ* axis, BlockParameter variable)
-{
-    put_cyclic_value(axis, speed_control_blocks(axis)(variable), 0);
-}
-
 // ---- Set-up
 
 bool inputs_are_valid(Call& call, Block& block)
@@ -253,7 +248,7 @@ Step wait_for_settings(Call& call, Block& block, uint8_t next_state)
     if (block.Enable)
         feed(call, block); // the next state tells of inputs that are not valid
     call.after_list(next_state, list_error);
-    block.GainsWritten |= block.State == next_state && block.GainsSent;
+    block.GainsWritten |= block.State == next_state && block.GainsSent && !edge::waits(block.SetGainsLatch);
     return Step::wait;
 }
 
@@ -337,8 +332,10 @@ Step restore(Call& call, Block& block)
     if (slows_down && object.axisState != state_homing && call.axis().movement.subject != movement::none)
         return Step::wait;
     const bool has_axis = call.commands() && object.axisState == state_velocity_control;
-    if (call.enabled() && has_axis && !call.halts_for_error())
-        return call.go(wiring);
+    if (block.Enable && has_axis && !call.halts_for_error()) {
+        block.EnableFell = false; // the stop has served the fall
+        return call.go(wiring, Step::wait);
+    }
     clear_speed(block.AxisLatch, speed_variable::set_speed);
     ParameterList list = call.list();
     if (!list)
@@ -400,17 +397,6 @@ Step step(Call& call, Block& block)
     }
 }
 
-/// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed.
-void clear_speeds_of_lost_drive(Block& block)
-{
-    block.ControllerChanged = false;
-    const DRX40AXIS_typ* axis = block.AxisLatch;
-    if (axis == nullptr || object_of(axis).mcMod->velocityControlLock.count != 0)
-        return; // another instance has them by now
-    clear_speed(axis, speed_variable::set_speed);
-    clear_speed(axis, speed_variable::additive_speed);
-}
-
 } // namespace
 } // namespace motion_library
 
@@ -426,6 +412,4 @@ void MC_KQ_VelocityControl(MC_KQ_VelocityControl_typ* block)
                .must_halt = [](const Block& own) { return own.Token != 0; },
                .halt_restores = true},
               step, block->GainsWritten);
-    if (block->ControllerChanged && has_ended(*block))
-        clear_speeds_of_lost_drive(*block);
 }

@@ -324,7 +324,8 @@ TEST(CyclicMoves, PeriodicAxisDoesNotRunAwayFromALargeAddedValue)
 {
     Fed machine({.period = 3600});
     machine.write(parid::function_block_create, drive_variable::whole);
-    MC_KQ_MoveCyclicPositionExt_typ block{.Axis = machine.axis, .Velocity = 5000, .AdditiveParID = drive_variable::whole};
+    MC_KQ_MoveCyclicPositionExt_typ block{
+        .Axis = machine.axis, .Velocity = 5000, .AdditiveParID = drive_variable::whole};
     machine.use(block);
     machine.enable(block);
     machine.write(drive_variable::whole, 2500);
@@ -343,7 +344,8 @@ TEST(CyclicMoves, AnInstanceThatGivesUpItsStartLeavesTheRunningOneAsItWas)
     machine.write(drive_variable::whole, 70);
     MC_KQ_MoveCyclicVelocityExt_typ first{
         .Axis = machine.axis, .Velocity = 1000, .AdditiveParID = drive_variable::whole};
-    MC_KQ_MoveCyclicVelocity_typ second{.Axis = machine.axis, .Velocity = 1000, .Acceleration = 1, .Deceleration = 1};
+    MC_KQ_MoveCyclicVelocity_typ second{
+        .Axis = machine.axis, .Velocity = 1000, .Acceleration = 1, .Deceleration = 1};
     machine.use(first);
     machine.use(second);
     machine.enable(first);

@@ -61,10 +61,12 @@ TEST(Disturbed, MC_KQ_VelocityControl)
                                                    .Acceleration = 1000,
                                                    .Deceleration = 1000},
                                         .drives = servo,
-                                        .change_input = [](MC_KQ_VelocityControl_typ& block, bool changed) {
-                                            block.Mode = changed ? velocity_control_mode::coefficient_c1
-                                                                 : velocity_control_mode::coefficient_c0;
-                                        }});
+                                        .change_input =
+                                            [](MC_KQ_VelocityControl_typ& block, bool changed) {
+                                                block.Mode = changed ? velocity_control_mode::coefficient_c1
+                                                                     : velocity_control_mode::coefficient_c0;
+                                            },
+                                        .resumes = true});
 }
 
 } // namespace disturbances::torque_and_brake_rows

@@ -167,4 +167,30 @@ TEST_F(Brake, RefusesWhatIsNotValid)
     EXPECT_EQ(execute(MC_KQ_BrakeControl_typ{}), error::axis_type_not_supported);
 }
 
+TEST_F(Brake, IsConfiguredAndSetUpForATestInOneList)
+{
+    switch_off();
+    drive.set<uint16_t>(parid::motor_holding_brake_mode, 0xFFFF);
+    test.Command = brake_command::configure_and_set_up_test;
+    test.TestDuration = 2;
+    test.BrakeConfig = {.Flag = {true}, .FilterTime = 7};
+    ASSERT_EQ(execute(test), 0);
+    EXPECT_EQ(written(), (Entries{{14, 3.F}, {15, 0.5F}, {1266, 2.F}, {211, 7}, {90, 512 + 79}}));
+}
+
+TEST_F(Brake, IsNotSwitchedWhenTheControllerHasComeOnWhileTheBlockWaited)
+{
+    switch_off();
+    MC_KQ_BrakeControl_typ status{.Axis = &axis, .Command = brake_command::read_status, .Execute = true};
+    MC_KQ_BrakeOperation_typ operation{.Axis = &axis, .Command = brake_command::engage, .Execute = true};
+    plc.in_cycle(2, [&] { plc.call(status); }); // it keeps the list until its next call
+    use(operation);
+    power.Enable = true;
+    ASSERT_TRUE(until([&] { return power.Status; }));
+    use(status);
+    ASSERT_TRUE(until([&] { return !operation.Busy; }));
+    EXPECT_EQ(operation.ErrorID, error::axis_state_not_allowed);
+    EXPECT_EQ(drive.written(parid::motor_holding_brake_command), 0);
+}
+
 } // namespace torque_and_brake::brake

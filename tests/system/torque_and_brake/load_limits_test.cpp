@@ -1,6 +1,7 @@
 #include "servo_axis.h"
 
 #include "load_limits.h"
+#include "parameter_lists.h"
 
 namespace torque_and_brake::load_limits
 {
@@ -184,6 +185,28 @@ TEST_F(LoadLimits, ABlockThatHasMissedARestartLeavesTheLimiterToItsNewOwner)
     EXPECT_EQ(both.ErrorID, error::connection_lost);
     EXPECT_EQ(drive.get<float>(0x8827), 1);
     EXPECT_EQ(enable(four), error::block_already_active);
+}
+
+TEST_F(LoadLimits, UpdateDoneTellsOfTheLastUpdate)
+{
+    ASSERT_EQ(enable(four), 0);
+    four.PosAccelTorque = four.PosDecelTorque = four.NegAccelTorque = four.NegDecelTorque = 1;
+    update_twice(four.Update, four.UpdateDone, [&] { four.PosAccelTorque = 2; });
+    EXPECT_EQ(drive.get<float>(0x8827), 2);
+}
+
+TEST_F(LoadLimits, ProfilesRepeatOnAPeriodicAxisAndChangeSidesOnAnInvertedOne)
+{
+    axis.encoder.count_direction = 255;
+    MC_KQ_InitModPos_typ period{.Period = 360'000, .Factor = 1000};
+    switch_off();
+    ASSERT_EQ(execute(period), 0);
+    ASSERT_EQ(enable(cam), 0);
+    EXPECT_EQ(drive.get<uint16_t>(0x9806), 2);
+    EXPECT_EQ(drive.get<uint16_t>(1485), 0x9846);
+    written();
+    disable(cam);
+    EXPECT_EQ(written(), (Entries{{1485, 249}, {1480, 1}}));
 }
 
 } // namespace torque_and_brake::load_limits

@@ -5,8 +5,8 @@
 #include "bench/emulated_axis.h"
 #include "cyclic_data.h"
 #include "homing.h"
-#include "parid_access.h"
 #include "moves.h"
+#include "parid_access.h"
 #include "power_and_status.h"
 
 #include "actions.h"

@@ -1,5 +1,6 @@
 #include "servo_axis.h"
 
+#include "cyclic_moves.h"
 #include "velocity_control.h"
 
 namespace torque_and_brake::velocity
@@ -17,7 +18,7 @@ struct VelocityControl : ServoAxis
         drive.set(parid::speed_integral_time, 0.25F);
         drive.set(parid::position_prediction_time, 0.125F);
         drive.set(parid::position_controller_encoder_position_parid, encoder);
-        use(block);
+        program = use(block);
     }
     void expect_restored()
     {
@@ -30,6 +31,7 @@ struct VelocityControl : ServoAxis
         EXPECT_FALSE(moves());
     }
 
+    int program = 0;
     MC_KQ_VelocityControl_typ block{.Axis = &axis,
                                     .Velocity = 2,
                                     .AdditiveSpeed = 3,
@@ -155,6 +157,8 @@ TEST_F(VelocityControl, EnabledAgainDuringItsStopItStartsWithoutSavingItsOwnValu
     ASSERT_TRUE(until([&] { return drive.written(parid::basis_movements_start_cyclic_speed) == 2; }));
     calls(5);
     EXPECT_TRUE(block.Active && moves());
+    EXPECT_EQ(drive.written(parid::position_controller_encoder_position_parid), 1)
+        << "wired once, and so left";
     EXPECT_EQ(drive.get<float>(additive_speed), 3);
     disable(block);
     expect_restored();
@@ -171,6 +175,39 @@ TEST_F(VelocityControl, RefusesAnUnknownModeAndAnAxisThatDoesNotStand)
     disable(block);
     switch_off();
     EXPECT_EQ(enable(block), error::axis_state_not_allowed);
+}
+
+TEST_F(VelocityControl, NoSpeedOutlivesALostConnectionOfABlockThatIsNotCalled)
+{
+    ASSERT_EQ(enable(block), 0);
+    calls(3);
+    plc.end_program(program);
+    lose_drive(false);
+    expect_restored();
+}
+
+TEST_F(VelocityControl, GainsWrittenTellsOfTheLastGains)
+{
+    block.SetGains = false;
+    ASSERT_EQ(enable(block), 0);
+    drive.faults.answer_cycles = 20;
+    update_twice(block.SetGains, block.GainsWritten,
+                 [&] { block.ProportionalGain = std::bit_cast<uint32_t>(7.F); });
+    EXPECT_EQ(drive.get<float>(parid::speed_gain), 7);
+}
+
+TEST_F(VelocityControl, IsNotForTheCanBus)
+{
+    MC_KQ_MoveCyclicPosition_typ cyclic{.Axis = &axis, .Enable = true};
+    plc.end_program(program);
+    block.Enable = true;
+    plc.in_cycle(2, [&] {
+        const auto bus_type = std::exchange(axis.head.interface_type, interface_type::can);
+        plc.call(block), plc.call(cyclic);
+        axis.head.interface_type = bus_type;
+    });
+    EXPECT_EQ(block.ErrorID, error::not_available_on_can);
+    EXPECT_EQ(cyclic.ErrorID, error::not_available_on_can);
 }
 
 } // namespace torque_and_brake::velocity
