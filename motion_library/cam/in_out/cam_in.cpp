@@ -25,6 +25,8 @@ namespace
 /// Returns false when the lock is taken already. The end of a period opens it.
 bool lockCamInSync(uint8_t& lock) { return std::exchange(lock, 1) == 0; }
 bool unlockCamInSync(uint8_t& lock) { return std::exchange(lock, 0) != 0; }
+/// What the lock holds from the list of a new cam until the cyclic values are newer than that list.
+constexpr uint8_t change_on_its_way = 2;
 
 struct CamIn : CouplingHooks<MC_CamIn_typ>
 {
@@ -280,8 +282,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;
         // The cam's index would not tell new scalings from the old ones.
-        if (runs_cam(block) && automat.list().count() != 0)
-            lockCamInSync(block.SyncLock);
+        if (automat.list().count() != 0)
+            block.SyncLock = change_on_its_way;
         const uint8_t signal = block.Periodic ? automat_signal::signal_2 : automat_signal::signal_1;
         automat.set_signals(signal).reset_signals(automat_signal::all & ~signal);
         return 0;
@@ -309,7 +311,11 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     static Wish watch(Block& block)
     {
+        // A period that has begun while the list was on its way may still have the old values.
+        const bool has_changed = block.SyncLock == change_on_its_way;
         follow_periods(block);
+        if (has_changed)
+            block.SyncLock = runs_cam(block);
         if (!block.InSyncLatch && has_reached_cam(block))
             block.InSyncLatch = lockCamInSync(block.SyncLock);
 

@@ -1,6 +1,7 @@
 // Sequences that a badly treated machine has shown to be dangerous.
 
 #include "automat_control.h"
+#include "cam_in_out.h"
 #include "cams.h"
 #include "cyclic_data.h"
 #include "cyclic_moves.h"
@@ -193,6 +194,30 @@ TEST(FoundFaults, InGearBehindANewEdgeMeansTheNewRatio)
     machine.raise(gear.Execute);
     ASSERT_TRUE(machine.until([&] { return gear.InGear; }));
     EXPECT_NEAR(machine.slave.speed(), 4000, 1);
+}
+
+/// The edges come one cycle later in each period, so that the list of one of them is on its way when the period ends.
+TEST(FoundFaults, InSyncBehindANewEdgeMeansTheNewScaling)
+{
+    MC_CamIn_typ cam = {.MasterScaling = 100,
+                        .SlaveScaling = 100,
+                        .StartMode = cam_in_start::within_cam,
+                        .CamTableID = cam_in_table::line_periodic,
+                        .Execute = true};
+    TriggeredMachine machine;
+    cam.Master = machine.master;
+    cam.Slave = machine.slave;
+    machine.run_at(machine.master, 2000);
+    machine.use(cam);
+    for (int cycles = 40; cycles < 52; ++cycles) { // a period lasts 50
+        ASSERT_TRUE(machine.until([&] { return cam.InSync && cam.EndOfProfile; }));
+        machine.plc.cycles(cycles);
+        cam.SlaveScaling = 300 - cam.SlaveScaling;
+        machine.raise(cam.Execute);
+        ASSERT_TRUE(machine.until([&] { return cam.InSync; }));
+        machine.plc.cycles(2);
+        EXPECT_NEAR(machine.slave.speed(), 20 * cam.SlaveScaling, 1) << "after " << cycles << " cycles";
+    }
 }
 
 TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
