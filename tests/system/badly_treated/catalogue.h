@@ -29,6 +29,16 @@ inline constexpr uint8_t last = 3;
 
 const CamProfile_typ& cam_in_drive(int number);
 
+/// Returns a position that the axis reaches soon.
+inline float position_near(const WatchedAxis& axis, Dice& dice)
+{
+    if (axis.period != 0)
+        return dice.between(0, axis.period - 1);
+    constexpr double last_real = 2147483520; // below 2^31
+    const double position = static_cast<double>(axis.place()) + dice.between(-500, 500);
+    return static_cast<float>(std::clamp(position, -last_real, last_real));
+}
+
 struct Catalogue
 {
     bench::Controller& plc;
@@ -38,9 +48,9 @@ struct Catalogue
     Family family = {}; ///< of the blocks that are added next
     std::vector<OperatedBlock> blocks = {};
 
-    /// Inputs that name no axis get the slave.
+    /// Inputs that name no axis get the slave, and a start position lies near the master.
     template <class Block>
-    void add(Block inputs, const Habits<Block>& habits = {})
+    void add(Block inputs, Habits<Block> habits = {})
     {
         bool of_master = false;
         if constexpr (requires { inputs.Axis; }) {
@@ -55,22 +65,18 @@ struct Catalogue
             inputs.Deceleration = ramp;
         if constexpr (requires { inputs.Acceleration; })
             inputs.Acceleration = ramp;
+        if constexpr (requires { inputs.MasterStartPosition; })
+            habits.choose_inputs = [further = habits.choose_inputs, &master = master, &dice = dice](Block& block) {
+                if (!block.Busy)
+                    block.MasterStartPosition = position_near(master, dice);
+                further(block);
+            };
         OperatedBlock& block = blocks.emplace_back(operated(plc, inputs, habits));
         block.name += of_master ? " of the master" : "";
         block.family = family;
         block.axis = of_master ? &master : &slave;
     }
 };
-
-/// Returns a position that the axis reaches soon.
-inline float position_near(const WatchedAxis& axis, Dice& dice)
-{
-    if (axis.period != 0)
-        return dice.between(0, axis.period - 1);
-    constexpr double last_real = 2147483520; // below 2^31
-    const double position = static_cast<double>(axis.place()) + dice.between(-500, 500);
-    return static_cast<float>(std::clamp(position, -last_real, last_real));
-}
 
 /// Adds a block that turns `event_variable` on and off.
 void add_event_source(Catalogue&);

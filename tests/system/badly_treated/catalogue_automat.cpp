@@ -14,123 +14,96 @@ namespace
 constexpr uint8_t cam_state = 12;
 constexpr uint8_t gear_state = 13;
 
-struct UserAutomat
+CamAutData_typ user_automat(DRX40AXIS_typ* master)
 {
-    CamAutData_typ data;
-    bool whole = false; ///< the drive has all of it, or nothing
-
-    explicit UserAutomat(DRX40AXIS_typ* master)
-        : data{.Common = {.Master = master, .StartInterval = 100, .MaxMasterSpeed = top_speed}}
-    {
-        using namespace automat_event;
-        using event_attribute::at_once, event_attribute::at_state_end;
-        data.State[0].Event[0] = {.Type = start_position, .NextState = cam_state};
-        data.State[cam_state] = {.CamDataIndex = cam_number::of_automat,
-                                 .MasterFactor = 2,
-                                 .SlaveFactor = 1,
-                                 .Event = {{signal_1, at_state_end, event_action::none, gear_state},
-                                           {signal_3, at_state_end, event_action::none, automat_state::end},
-                                           {state_end, at_state_end, event_action::none, cam_state},
-                                           {before_state, at_once, event_action::none, cam_state}}};
-        data.State[gear_state] = {.CamDataIndex = cam_index::line,
-                                  .MasterFactor = 200,
-                                  .SlaveFactor = 100,
-                                  .Event = {{signal_2, at_state_end, event_action::none, cam_state},
-                                            {state_end, at_state_end, event_action::none, gear_state},
-                                            {before_state, at_once, event_action::none, gear_state}}};
-    }
-
-    /// An automat runs on unseen after another block has taken its slave.
-    std::optional<Relation> relation(const WatchedAxis& slave, bool valid, uint8_t state) const
-    {
-        if (!whole || !valid || state != cam_state || slave.state() != plcopen_state::synchronized_motion)
-            return std::nullopt;
-        return Relation{1, 2, &cam_in_drive(cam_number::of_automat)};
-    }
-};
-
-/// Adds a block after which the drive may have only a part of the automat.
-template <class Block>
-void add_partial_writer(Catalogue& all, const std::shared_ptr<UserAutomat>& automat, const Block& inputs,
-                        const std::function<void(Block&)>& choose_inputs)
-{
-    all.add<Block>(
-        inputs, {.traits = {.ends = true},
-                 .choose_inputs = choose_inputs,
-                 .each_call = [automat](auto& block) { automat->whole &= !block.Execute && !block.Busy; }});
+    using namespace automat_event;
+    using event_attribute::at_once, event_attribute::at_state_end;
+    CamAutData_typ data = {.Common = {.Master = master, .StartInterval = 100, .MaxMasterSpeed = top_speed}};
+    data.State[0].Event[0] = {.Type = start_position, .NextState = cam_state};
+    data.State[cam_state] = {.CamDataIndex = cam_number::of_automat,
+                             .MasterFactor = 2,
+                             .SlaveFactor = 1,
+                             .Event = {{signal_1, at_state_end, event_action::none, gear_state},
+                                       {signal_3, at_state_end, event_action::none, automat_state::end},
+                                       {state_end, at_state_end, event_action::none, cam_state},
+                                       {before_state, at_once, event_action::none, cam_state}}};
+    data.State[gear_state] = {.CamDataIndex = cam_index::line,
+                              .MasterFactor = 200,
+                              .SlaveFactor = 100,
+                              .Event = {{signal_2, at_state_end, event_action::none, cam_state},
+                                        {state_end, at_state_end, event_action::none, gear_state},
+                                        {before_state, at_once, event_action::none, gear_state}}};
+    return data;
 }
 
-void add_writers(Catalogue& all, const std::shared_ptr<UserAutomat>& automat)
+/// The axis state counts too, since an automat runs on unseen after another block has taken its slave.
+std::optional<Relation> automat_relation(const WatchedAxis& slave, bool valid, uint8_t state)
+{
+    if (!valid || state != cam_state || slave.state() != plcopen_state::synchronized_motion)
+        return std::nullopt;
+    return Relation{1, 2, &cam_in_drive(cam_number::of_automat)};
+}
+
+void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)
 {
     Dice& dice = all.dice;
+    const WatchedAxis& master = all.master;
+    constexpr Traits ends = {.ends = true};
     all.add<MC_KQ_InitAutData_typ>(
-        {.StateSelect = automat_select::all, .EventSelect = automat_select::all, .AutData = &automat->data},
-        {.traits = {.ends = true},
-         .choose_inputs =
-             [=, &dice](auto& block) {
-                 automat->data.State[gear_state].SlaveFactor = dice.of({-100, 100, 200});
-                 block.LockMode = dice.of({automat_lock::none, automat_lock::until_next_state});
-                 block.Force = dice.one_in(3);
-             },
-         .each_call =
-             [automat, was_done = false](auto& block) mutable {
-                 automat->whole |= !std::exchange(was_done, block.Done) && block.Done;
-             }});
-    add_partial_writer<MC_KQ_InitAutPar_typ>(
-        all, automat, {.MaxMasterSpeed = top_speed},
-        [&dice](auto& block) { block.StartInterval = dice.between(50, 200); });
-    add_partial_writer<MC_KQ_InitAutState_typ>(
-        all, automat, {.StateIndex = gear_state, .CamDataIndex = cam_index::line, .MasterFactor = 200},
-        [&dice](auto& block) {
-            block.SlaveFactor = dice.of({-100, 100, 200});
-        });
-    add_partial_writer<MC_KQ_InitAutEvent_typ>(
-        all, automat, {.StateIndex = cam_state}, [=, &dice](auto& block) {
-            block.EventIndex = static_cast<uint8_t>(dice.below(4));
-            const CamAutEvent_typ& event = automat->data.State[cam_state].Event[block.EventIndex];
-            block.Type = event.Type;
-            block.Attribute = event.Attribute;
-            block.NextState = event.NextState;
-        });
-    add_partial_writer<MC_KQ_ResetAutPar_typ>(all, automat, {}, [&dice](auto& block) {
+        {.StateSelect = automat_select::all, .EventSelect = automat_select::all, .AutData = data.get()},
+        {.traits = ends, .choose_inputs = [data, &dice, &master](auto& block) {
+             data->Common.StartPosition = position_near(master, dice);
+             data->State[gear_state].SlaveFactor = dice.of({-100, 100, 200});
+             block.LockMode = dice.of({automat_lock::none, automat_lock::until_next_state});
+             block.Force = dice.one_in(3);
+         }});
+    all.add<MC_KQ_InitAutPar_typ>({.MaxMasterSpeed = top_speed}, {.traits = ends, .choose_inputs = [&dice, &master](auto& block) {
+         block.StartPosition = position_near(master, dice);
+         block.StartInterval = dice.between(50, 200);
+    }});
+    all.add<MC_KQ_InitAutState_typ>(
+        {.StateIndex = gear_state, .CamDataIndex = cam_index::line, .MasterFactor = 200},
+        {.traits = ends, .choose_inputs = [&dice](auto& block) { block.SlaveFactor = dice.of({-100, 100, 200}); }});
+    all.add<MC_KQ_InitAutEvent_typ>({.StateIndex = cam_state}, {.traits = ends, .choose_inputs = [data, &dice](auto& block) {
+        block.EventIndex = static_cast<uint8_t>(dice.below(4));
+        const CamAutEvent_typ& event = data->State[cam_state].Event[block.EventIndex];
+        block.Type = event.Type;
+        block.Attribute = event.Attribute;
+        block.NextState = event.NextState;
+    }});
+    all.add<MC_KQ_ResetAutPar_typ>({}, {.traits = ends, .choose_inputs = [&dice](auto& block) {
         using namespace automat_select;
-        block.ResetSelect =
-            dice.of({reset_select(automat_select::all, common_part), reset_select(gear_state, none)});
-    });
+        block.ResetSelect = dice.of({reset_select(automat_select::all, common_part), reset_select(gear_state, none)});
+    }});
 }
 
 } // namespace
 
 void add_automat(Catalogue& all)
 {
-    const auto automat = std::make_shared<UserAutomat>(all.master);
+    const auto data = std::make_shared<CamAutData_typ>(user_automat(all.master));
     const WatchedAxis& slave = all.slave;
-    add_writers(all, automat);
+    add_writers(all, data);
 
     using Control = MC_KQ_AutControl_typ;
-    all.add<Control>({.AutData = &automat->data},
-                     {.traits = {Role::couples_on_command},
-                      .buttons = {&Control::Start, &Control::InitAutData, &Control::Start, &Control::Signal1,
-                                  &Control::Signal2, &Control::Signal3, &Control::Stop, &Control::Restart},
-                      .each_call =
-                          [automat, had_data = false](auto& block) mutable {
-                              automat->whole |=
-                                  !std::exchange(had_data, block.DataInitialized) && block.DataInitialized;
-                              block.InitAutData |=
-                                  block.Enable && !block.Busy; // it starts nothing without data
-                          },
-                      .relation =
-                          [=, &slave](const auto& block) {
-                              return automat->relation(slave, block.Valid, block.ActualStateIndex);
-                          }});
+    all.add<Control>(
+        {.AutData = data.get()},
+        {.traits = {Role::couples_on_command},
+         .choose_inputs = [data, &dice = all.dice, &master = all.master](auto& block) {
+             data->Common.StartPosition = position_near(master, dice);
+             block.InitAutData |= !block.Busy; // it starts nothing without data
+         },
+         .buttons = {&Control::Start, &Control::InitAutData, &Control::Signal1, &Control::Signal2,
+                     &Control::Signal3, &Control::Stop, &Control::Restart},
+         .relation = [&slave](const auto& block) { return automat_relation(slave, block.Valid, block.ActualStateIndex); }});
     using Command = MC_KQ_AutCommand_typ;
     all.add<Command>({.LockMode = automat_lock::until_next_state},
                      {.traits = {Role::couples_on_command},
                       .buttons = {&Command::Start, &Command::Start, &Command::SetSignal1,
                                   &Command::SetSignal2, &Command::SetSignal3, &Command::ResetSignal3,
                                   &Command::Halt, &Command::Restart, &Command::Stop, &Command::SetLock},
-                      .relation = [=, &slave](const auto& block) {
-                          return automat->relation(slave, block.Valid && block.InCam, block.ActualStateIndex);
+                      .relation = [&slave](const auto& block) {
+                          return automat_relation(slave, block.Valid && block.InCam, block.ActualStateIndex);
                       }});
     all.add<MC_KQ_ReadAutPosition_typ>({}, {.traits = {.ends = true}});
     all.add<MC_KQ_CheckAutCompensation_typ>({.Mode = compensation_check::least_master_distance,
