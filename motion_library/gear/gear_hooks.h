@@ -89,6 +89,8 @@ struct GearHooks : CouplingHooks<Record>
         using namespace automat_event;
         using event_attribute::at_once;
 
+        // A start from rest takes a few cycles, after which the slave would make up the master's way in one step.
+        moving = moving || phase_may_run_on(block.SlaveLatch);
         automat.lock(automat_lock::none).master(master_of(block).source());
         add_master_speed(block, automat);
         automat.set(aut::start_distance, moving ? online_start : 0);

@@ -66,7 +66,8 @@ struct Catalogue
         if constexpr (requires { inputs.Acceleration; })
             inputs.Acceleration = ramp;
         if constexpr (requires { inputs.MasterStartPosition; })
-            habits.choose_inputs = [further = habits.choose_inputs, &master = master, &dice = dice](Block& block) {
+            habits.choose_inputs = [further = habits.choose_inputs, &master = master,
+                                    &dice = dice](Block& block) {
                 if (!block.Busy)
                     block.MasterStartPosition = position_near(master, dice);
                 further(block);

@@ -57,24 +57,31 @@ void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)
              block.LockMode = dice.of({automat_lock::none, automat_lock::until_next_state});
              block.Force = dice.one_in(3);
          }});
-    all.add<MC_KQ_InitAutPar_typ>({.MaxMasterSpeed = top_speed}, {.traits = ends, .choose_inputs = [&dice, &master](auto& block) {
-         block.StartPosition = position_near(master, dice);
-         block.StartInterval = dice.between(50, 200);
-    }});
+    all.add<MC_KQ_InitAutPar_typ>({.MaxMasterSpeed = top_speed},
+                                  {.traits = ends, .choose_inputs = [&dice, &master](auto& block) {
+                                       block.StartPosition = position_near(master, dice);
+                                       block.StartInterval = dice.between(50, 200);
+                                   }});
     all.add<MC_KQ_InitAutState_typ>(
         {.StateIndex = gear_state, .CamDataIndex = cam_index::line, .MasterFactor = 200},
-        {.traits = ends, .choose_inputs = [&dice](auto& block) { block.SlaveFactor = dice.of({-100, 100, 200}); }});
-    all.add<MC_KQ_InitAutEvent_typ>({.StateIndex = cam_state}, {.traits = ends, .choose_inputs = [data, &dice](auto& block) {
-        block.EventIndex = static_cast<uint8_t>(dice.below(4));
-        const CamAutEvent_typ& event = data->State[cam_state].Event[block.EventIndex];
-        block.Type = event.Type;
-        block.Attribute = event.Attribute;
-        block.NextState = event.NextState;
-    }});
+        {.traits = ends, .choose_inputs = [&dice](auto& block) {
+             block.SlaveFactor = dice.of({-100, 100, 200});
+         }});
+    all.add<MC_KQ_InitAutEvent_typ>({.StateIndex = cam_state},
+                                    {.traits = ends, .choose_inputs = [data, &dice](auto& block) {
+                                         block.EventIndex = static_cast<uint8_t>(dice.below(4));
+                                         const CamAutEvent_typ& event =
+                                             data->State[cam_state].Event[block.EventIndex];
+                                         block.Type = event.Type;
+                                         block.Attribute = event.Attribute;
+                                         block.NextState = event.NextState;
+                                     }});
     all.add<MC_KQ_ResetAutPar_typ>({}, {.traits = ends, .choose_inputs = [&dice](auto& block) {
-        using namespace automat_select;
-        block.ResetSelect = dice.of({reset_select(automat_select::all, common_part), reset_select(gear_state, none)});
-    }});
+                                            using namespace automat_select;
+                                            block.ResetSelect =
+                                                dice.of({reset_select(automat_select::all, common_part),
+                                                         reset_select(gear_state, none)});
+                                        }});
 }
 
 } // namespace
@@ -86,16 +93,19 @@ void add_automat(Catalogue& all)
     add_writers(all, data);
 
     using Control = MC_KQ_AutControl_typ;
-    all.add<Control>(
-        {.AutData = data.get()},
-        {.traits = {Role::couples_on_command},
-         .choose_inputs = [data, &dice = all.dice, &master = all.master](auto& block) {
-             data->Common.StartPosition = position_near(master, dice);
-             block.InitAutData |= !block.Busy; // it starts nothing without data
-         },
-         .buttons = {&Control::Start, &Control::InitAutData, &Control::Signal1, &Control::Signal2,
-                     &Control::Signal3, &Control::Stop, &Control::Restart},
-         .relation = [&slave](const auto& block) { return automat_relation(slave, block.Valid, block.ActualStateIndex); }});
+    all.add<Control>({.AutData = data.get()},
+                     {.traits = {Role::couples_on_command},
+                      .choose_inputs =
+                          [data, &dice = all.dice, &master = all.master](auto& block) {
+                              data->Common.StartPosition = position_near(master, dice);
+                              block.InitAutData |= !block.Busy; // it starts nothing without data
+                          },
+                      .buttons = {&Control::Start, &Control::InitAutData, &Control::Signal1,
+                                  &Control::Signal2, &Control::Signal3, &Control::Stop, &Control::Restart},
+                      .relation =
+                          [&slave](const auto& block) {
+                              return automat_relation(slave, block.Valid, block.ActualStateIndex);
+                          }});
     using Command = MC_KQ_AutCommand_typ;
     all.add<Command>({.LockMode = automat_lock::until_next_state},
                      {.traits = {Role::couples_on_command},

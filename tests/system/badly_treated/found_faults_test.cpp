@@ -220,6 +220,27 @@ TEST(FoundFaults, InSyncBehindANewEdgeMeansTheNewScaling)
     }
 }
 
+TEST(FoundFaults, AGearDoesNotJumpIntoAPhaseShiftThatRunsOnFromTheLastOne)
+{
+    MC_GearIn_typ gear = {.RatioNumerator = 1, .RatioDenominator = 1};
+    MC_Phasing_typ phasing = {.PhaseShift = 10'000, .Velocity = 5000, .Acceleration = 50'000};
+    TriggeredMachine machine;
+    gear.Master = phasing.Master = machine.master;
+    gear.Slave = phasing.Slave = machine.slave;
+    machine.use(gear);
+    machine.use(phasing);
+    machine.raise(gear.Execute);
+    ASSERT_TRUE(machine.until([&] { return gear.InGear; }));
+    machine.raise(phasing.Execute);
+    machine.plc.cycles(200);
+    machine.stop(machine.slave);
+
+    ASSERT_TRUE(phasing.Busy);
+    machine.raise(gear.Execute);
+    ASSERT_TRUE(machine.until([&] { return gear.InGear && phasing.Done; }));
+    EXPECT_LE(machine.slave.longest_step, 6);
+}
+
 TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
 {
     bench::PlkBus* bus = nullptr;
