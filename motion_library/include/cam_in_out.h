@@ -30,7 +30,8 @@ inline constexpr uint8_t line_periodic = 255;
 ///
 /// A new edge, also of another instance with the same master, changes cam and scalings at the end of the running period;
 /// it takes no offsets. If that edge is refused, its error shows without a halt and the cam runs on. Every other error
-/// halts the slave first. A cam that comes too late to follow a single period gives error 29207.
+/// halts the slave first. A cam that comes too late to follow a single period gives error 29207. When new scalings reach the
+/// drive within a few cycles of the end of a period, `InSync` may come one period late.
 struct MC_CamIn_typ
 {
     static constexpr auto exported_name = "MC_CamIn";

@@ -25,7 +25,7 @@ namespace
 /// Returns false when the lock is taken already. The end of a period opens it.
 bool lockCamInSync(uint8_t& lock) { return std::exchange(lock, 1) == 0; }
 bool unlockCamInSync(uint8_t& lock) { return std::exchange(lock, 0) != 0; }
-/// What the lock holds from the list of a new cam until the cyclic values are newer than that list.
+/// What the lock holds from the list of new scalings until the cyclic values are newer than that list.
 constexpr uint8_t change_on_its_way = 2;
 
 struct CamIn : CouplingHooks<MC_CamIn_typ>
@@ -269,6 +269,9 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     /// The only change is that of the cam, by a new edge.
     static uint16_t change(Block& block, AutomatList& automat, uint8_t)
     {
+        const CamAutStateShadow& old =
+            object_of(block.SlaveLatch).automat.state[block.Periodic ? repeating : last_period];
+        const bool rescales = old.masterFactor != block.MasterFactor || old.slaveFactor != block.SlaveFactor;
         if (block.Periodic) {
             add_cam(block, automat, repeating);
         } else {
@@ -282,8 +285,10 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;
         // The cam's index would not tell new scalings from the old ones.
-        if (automat.list().count() != 0)
+        if (rescales)
             block.SyncLock = change_on_its_way;
+        else if (runs_cam(block) && automat.list().count() != 0)
+            lockCamInSync(block.SyncLock);
         const uint8_t signal = block.Periodic ? automat_signal::signal_2 : automat_signal::signal_1;
         automat.set_signals(signal).reset_signals(automat_signal::all & ~signal);
         return 0;
