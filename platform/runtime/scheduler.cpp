@@ -1,6 +1,7 @@
 #include "scheduler.h"
 
 #include "complaints.h"
+#include "watchdog.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -416,6 +417,7 @@ void Kernel::spend(uint64_t usec)
 void Kernel::let_time_pass()
 {
     ++activity_;
+    postpone_watchdog();
     std::vector<Task*> sleepers;
     uint64_t due = never;
     for (Task* task : tasks_) {

@@ -16,7 +16,10 @@ namespace
 
 constexpr int look_period = 5; ///< seconds of host time
 constexpr int looks_without_activity = 4;
+constexpr uint32_t calls_per_postponement = 64;
 
+bool watching = false;
+uint32_t postponing_calls = 0;
 uint32_t seen_activity = 0;
 int idle_looks = 0;
 
@@ -58,9 +61,20 @@ void start_watchdog()
     action.sa_flags = SA_RESTART;
     sigaction(SIGALRM, &action, nullptr);
     idle_looks = 0;
+    watching = true;
     set_timer(look_period);
 }
 
-void stop_watchdog() { set_timer(0); }
+void stop_watchdog()
+{
+    watching = false;
+    set_timer(0);
+}
+
+void postpone_watchdog()
+{
+    if (watching && ++postponing_calls % calls_per_postponement == 0)
+        set_timer(look_period);
+}
 
 } // namespace platform

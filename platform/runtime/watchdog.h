@@ -7,5 +7,8 @@ namespace platform
 
 void start_watchdog();
 void stop_watchdog();
+/// Called whenever virtual time moves on. It keeps the watchdog's signal away from a controller that works: under the x86
+/// emulator a signal can destroy the float that a function is just returning.
+void postpone_watchdog();
 
 } // namespace platform

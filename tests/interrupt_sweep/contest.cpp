@@ -280,7 +280,8 @@ std::string Machine::outputs() const
     text << "axis in state " << int{axis.plcopen_state} << " at speed " << axis.status.speed;
     for (const DRX40AXIS_typ* each : {&axis, &twin}) {
         if (each->message.errors != 0)
-            text << "; " << each->head.name << " has error " << each->message.shown.number << " of parameter " << each->message.shown.par_id;
+            text << "; " << each->head.name << " has error " << each->message.shown.number << " of parameter "
+                 << each->message.shown.par_id;
     }
     return text.str();
 }
