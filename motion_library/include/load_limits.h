@@ -49,7 +49,8 @@ struct MC_LimitLoad_typ
     uint8_t State;
     uint8_t ListLockKey;
     uint8_t CyclicLockKey;
-    uint8_t reserved_26[2];
+    uint8_t reserved_26;
+    uint8_t CyclicMark;
     uint16_t ValueOffset;
     uint16_t LoadParID; ///< the variable in the drive that takes `Load`
     uint16_t DeferredError;

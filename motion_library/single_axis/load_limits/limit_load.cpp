@@ -13,6 +13,8 @@ enum State : uint8_t
 {
     taking_variable = 1,
     waiting_for_variables = 2,
+    first_load = 11,
+    waiting_for_load = 12,
 };
 
 using Call = LimiterCall<MC_LimitLoad_typ>;
@@ -84,7 +86,20 @@ Step set_up_load(Call& call, MC_LimitLoad_typ& block)
         return call.leave();
     CyclicWriteRequest request = write_request(call);
     request.entry[0] = {.parId = block.LoadParID, .size = sizeof(float)};
-    return set_up_writing(call, request, bending);
+    return set_up_writing(call, request, first_load);
+}
+
+/// The limiter must not read the variable before `Load` is there: it holds 0, or the limit of some earlier time.
+Step send_load_ahead(Call& call, MC_LimitLoad_typ& block)
+{
+    if (!call.enabled())
+        return call.leave();
+    if (!write_load(call, block))
+        return Step::wait;
+    if (block.State == waiting_for_load)
+        return every_record_served(block.AxisLatch, block.CyclicMark) ? call.go(bending) : Step::wait;
+    block.CyclicMark = cyclic_mark(block.AxisLatch);
+    return call.go(waiting_for_load, Step::wait);
 }
 
 Step bend(Call& call, MC_LimitLoad_typ& block)
@@ -135,6 +150,8 @@ Step step(Call& call, MC_LimitLoad_typ& block)
     case waiting_for_variables: return call.after_list(taking_variable, error::parameter_list_failed);
     case cyclic_setup::write:
     case cyclic_setup::write_list: return set_up_load(call, block);
+    case first_load:
+    case waiting_for_load: return send_load_ahead(call, block);
     case bending: return bend(call, block);
     case waiting_for_limiter: return call.after_list(limiting, error::parameter_list_failed);
     case limiting: return limit(call, block);

@@ -187,6 +187,25 @@ TEST_F(LoadLimits, ABlockThatHasMissedARestartLeavesTheLimiterToItsNewOwner)
     EXPECT_EQ(enable(four), error::block_already_active);
 }
 
+TEST_F(LoadLimits, TheDriveHasTheLoadBeforeTheLimiterReadsIt)
+{
+    MC_LimitLoad_typ fast = positive;
+    plc.program(1, [&] { plc.call(fast); });
+    std::vector<float> loads;
+    drive.script(parid::torque_limiter_parid_lim_t1_pos, [&](const powerlink::Request& request, auto&) {
+        if (request.value<uint16_t>() == 0x8827)
+            loads.push_back(drive.get<float>(0x8827));
+        return false;
+    });
+    for (const float load : {9.F, 2.F}) {
+        fast.Load = load;
+        EXPECT_EQ(enable(fast), 0);
+        disable(fast);
+    }
+    EXPECT_EQ(loads, (std::vector{9.F, 2.F}));
+    plc.stop();
+}
+
 TEST_F(LoadLimits, UpdateDoneTellsOfTheLastUpdate)
 {
     ASSERT_EQ(enable(four), 0);
