@@ -71,7 +71,7 @@ struct MC_KQ_VelocityControl_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool
-        GainsWritten; ///< out: the drive has the last gains; shown while `SetGains` is set, one call at least
+    /// out: the drive has the last gains; shown while `SetGains` is set, one call at least
+    bool GainsWritten;
 };
 MOTION_BLOCK(MC_KQ_VelocityControl);
