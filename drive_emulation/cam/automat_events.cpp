@@ -26,7 +26,7 @@ std::optional<uint32_t> index_among(event_type type, event_type first, uint32_t 
 }
 
 /// Master and slave are taken back to the time of the edge, at the speeds of the last cycle.
-void watch_trigger(camaut_rec& automat, uint32_t index)
+inline void watch_trigger(camaut_rec& automat, uint32_t index)
 {
     trigger_latch& latch = automat.triggers[index];
     const uint32_t stamp = *automat.state->trigger_stamp[index];

@@ -23,7 +23,7 @@ struct place_in_cam
     double u;
 };
 
-place_in_cam locate(double x, const CamProfileData& cam)
+inline place_in_cam locate(double x, const CamProfileData& cam)
 {
     const std::span polynomials = polynomials_of(cam);
     const size_t index = find_piece(polynomials, x);

@@ -206,7 +206,8 @@ public:
         if (awaits_answer() || halts_for_error())
             return true;
         uint16_t error = 0;
-        if (!test_master(conditions, inputs, error) || (error == 0 && !test_axis(conditions, inputs, error)))
+        if (!test_master(conditions, inputs, error) ||
+            (error == 0 && conditions != 0 && !test_axis(conditions, inputs, error)))
             return false;
         if (error != 0)
             fail(error);

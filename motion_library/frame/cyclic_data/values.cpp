@@ -11,7 +11,7 @@ namespace motion_library
 namespace
 {
 
-const CyclicReadSlot* confirmed_slot(const McObj& object, int record, uint16_t par_id)
+inline const CyclicReadSlot* confirmed_slot(const McObj& object, int record, uint16_t par_id)
 {
     const CyclicDataArea& data = object.mcMod->cyclic;
     const McCycLayout& layout = *object.mcNode->layout;
