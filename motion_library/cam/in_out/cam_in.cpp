@@ -285,7 +285,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;
         // The cam's index would not tell new scalings from the old ones.
-        if (rescales)
+        if (rescales || block.SyncLock == change_on_its_way)
             block.SyncLock = change_on_its_way;
         else if (runs_cam(block) && automat.list().count() != 0)
             lockCamInSync(block.SyncLock);
