@@ -117,7 +117,7 @@ struct MC_KQ_AutCommand_typ
     bool ResetSignal2;   ///< in
     bool ResetSignal3;   ///< in
     bool ResetSignal4;   ///< in
-    bool SetLock;        ///< in, sends `LockMode`
+    bool SetLock;        ///< in, sends `LockMode`; like the signals, not into a gear or cam coupling
     bool Valid;          ///< out
     bool Busy;           ///< out
     bool CommandAborted; ///< out

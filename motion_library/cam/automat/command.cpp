@@ -146,7 +146,8 @@ uint16_t refusal(const Block& block, bool has_signals)
     const bool coupled = is_coupled_by_block(slave.axisState) || slave.axisState == state_cam_approach;
     const bool synchronised = slave.axisState >> 8 == plcopen_state::synchronized_motion;
     if ((starts && !may_start(slave)) || (restarts && slave.axisState != state_standstill) ||
-        (has_signals && coupled) || (edge::waits(block.StopLatch) && synchronised))
+        ((has_signals || edge::waits(block.LockLatch)) && coupled) ||
+        (edge::waits(block.StopLatch) && synchronised))
         return error::axis_state_not_allowed;
     if ((starts || restarts) && !has_user_data(slave))
         return error::automat_data_not_initialized;

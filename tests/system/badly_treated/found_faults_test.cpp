@@ -11,6 +11,7 @@
 #include "touch_probes.h"
 #include "triggered_axes.h"
 
+#include "error_numbers.h"
 #include "parameter_ids.h"
 
 namespace badly_treated
@@ -239,6 +240,27 @@ TEST(FoundFaults, AGearDoesNotJumpIntoAPhaseShiftThatRunsOnFromTheLastOne)
     machine.raise(gear.Execute);
     ASSERT_TRUE(machine.until([&] { return gear.InGear && phasing.Done; }));
     EXPECT_LE(machine.slave.longest_step, 6);
+}
+
+/// The lock would hold back the new scalings of a later edge, and `InSync` would show all the same.
+TEST(FoundFaults, TheAutomatOfACamCouplingIsNotLockedFromOutside)
+{
+    MC_CamIn_typ cam = {.MasterScaling = 100,
+                        .SlaveScaling = 100,
+                        .StartMode = cam_in_start::within_cam,
+                        .CamTableID = cam_in_table::line_periodic,
+                        .Execute = true};
+    MC_KQ_AutCommand_typ command = {.LockMode = automat_lock::until_next_state, .Enable = true};
+    TriggeredMachine machine;
+    cam.Master = machine.master;
+    cam.Slave = command.Slave = machine.slave;
+    machine.use(cam);
+    machine.use(command);
+    ASSERT_TRUE(machine.until([&] { return cam.InSync && command.Valid; }));
+    machine.raise(command.SetLock);
+    ASSERT_TRUE(machine.until([&] { return command.Error || command.LockDone; }));
+    EXPECT_EQ(command.ErrorID, error::axis_state_not_allowed);
+    EXPECT_TRUE(cam.InSync);
 }
 
 TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
