@@ -37,10 +37,8 @@ void force_error_stop(McObj& object)
 
 void connection_lost(McObj& object)
 {
-    if (object.parArray.header.done == 0) { // the drive may have taken a value whose answer has not come
-        void_shadow(object.shadow);
-        void_shadow(object.startShadow);
-    }
+    if (object.parArray.header.done == 0)
+        doubt_last_list(object);
     object.poweredByLibrary = 0;
     object.plcopen.CommandedVelocity = 0;
     if (object.axisState != state_none) {

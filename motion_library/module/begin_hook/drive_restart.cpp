@@ -1,9 +1,12 @@
 #include "module/begin_hook/drive_restart.h"
 
+#include "coupling/automat_list.h"
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
 
 #include <algorithm>
+#include <cstring>
+#include <span>
 
 namespace motion_library
 {
@@ -40,7 +43,30 @@ void forget_encoders(McMod& channel)
         encoder = {.record = encoder.record, .valid = encoder.valid};
 }
 
+template <class Record>
+bool lies_in(const void* address, const Record& record)
+{
+    return reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(&record) < sizeof(record);
+}
+
 } // namespace
+
+void doubt_last_list(McObj& object)
+{
+    void_shadow(object.shadow);
+    void_shadow(object.startShadow);
+    const ParameterListArea& list = object.parArray;
+    if (list.header.mode != par_list_mode::library_shadow)
+        return;
+    const size_t count = std::min<size_t>(list.header.length / sizeof(par_entry_shadow), list_capacity);
+    for (const par_entry_shadow& entry : std::span(list.entry, count)) {
+        // Every value of an automat's shadow means something, so the next coupling begins with a reset instead.
+        if (lies_in(entry.shadow, object.automat))
+            object.autParFbId = unfinished_writer;
+        else if (lies_in(entry.shadow, object.camCouplings))
+            std::memset(entry.shadow, 0xFF, entry.width);
+    }
+}
 
 void free_axis_locks(McObj& object)
 {

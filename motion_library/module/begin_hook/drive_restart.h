@@ -10,6 +10,10 @@ namespace motion_library
 struct McMod;
 struct McObj;
 
+/// Voids the shadows that a list without an answer may have made untrue: the drive can have taken a value just before the
+/// connection was lost.
+void doubt_last_list(McObj&);
+
 /// Frees the locks of an axis that comes up, before blocks may use it.
 void free_axis_locks(McObj&);
 /// Frees the locks of a channel, once, before its two axes come up.
