@@ -107,7 +107,7 @@ MOTION_BLOCK(MC_KQ_GetParIDInfo);
 /// `Command` of `MC_KQ_NetworkInit`.
 namespace network_command
 {
-inline constexpr int16_t start = ncSTART; ///< starts one drive or all of them, also those that run
+inline constexpr int16_t start = ncSTART; ///< starts one drive, also one that runs, or all that don't
 inline constexpr int16_t stop = ncSTOP;   ///< takes one drive out of the first start-up of the network
 inline constexpr int16_t first_start = 2; ///< starts the whole network, unless that has been done
 } // namespace network_command
@@ -115,6 +115,9 @@ inline constexpr int16_t first_start = 2; ///< starts the whole network, unless 
 /// Controls the start-up of the drive of a real axis, or with `all_axes()` that of the whole network. `Done` comes when
 /// the start-up has ended; the axis is initialised by the library after that. A drive that is started again loses its
 /// homing, unless it is emulated.
+///
+/// `start` for the whole network leaves the running drives as they are, but their axes lose the connection for a moment
+/// and go to ErrorStop. So it gives 29282 while an axis moves; switch the axes off before.
 struct MC_KQ_NetworkInit_typ
 {
     static constexpr auto exported_name = "MC_KQ_NetworkInit";

@@ -6,6 +6,9 @@
 
 #include "function_block_ids.h"
 
+#include <algorithm>
+#include <span>
+
 namespace motion_library
 {
 
@@ -43,8 +46,21 @@ Step take_inputs(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
     return call.go(requesting);
 }
 
+bool an_axis_moves()
+{
+    return std::ranges::any_of(
+        std::span(p_mc_list->objs, 2 * p_mc_list->channelCount), [](const McObj& object) {
+            return object.ncObject != nullptr && object.ncObject->user_structure != nullptr &&
+                   axis_of(object).network.initialised != 0 &&
+                   axis_of(object).movement.subject != movement::none;
+        });
+}
+
 Step request(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 {
+    // The drives that run are left running, but all blocks lose them: nobody would end a movement.
+    if (!call.has_axis() && block.CommandLatch == network_command::start && an_axis_moves())
+        return call.fail(error::command_not_executable_now);
     const nc_user_head& object = call.has_axis() ? call.axis().head : p_mc_list->netGlobal->head;
     switch (McNcaction(object, ncNETWORK, action_of(block.CommandLatch, call.has_axis()), call.fb_id())) {
     case action_status::accepted: return call.go(watching, Step::wait);

@@ -119,4 +119,19 @@ TEST_F(ShownAxis, ItsDriveTellsItsStateAndIsStartedAgain)
     EXPECT_EQ(slave.position(), 100);
 }
 
+TEST_F(ShownAxis, TheNetworkIsNotStartedAgainUnderAMovingAxis)
+{
+    MC_KQ_NetworkInit_typ restart{.Axis = all_axes(), .Command = network_command::start};
+    use(restart);
+    for (MachineAxis* axis : {&master, &slave}) {
+        run_at(*axis, 1000);
+        raise(restart.Execute);
+        ASSERT_TRUE(until([&] { return !restart.Busy; }));
+        EXPECT_EQ(restart.ErrorID, error::command_not_executable_now);
+        stop(*axis);
+    }
+    raise(restart.Execute);
+    EXPECT_TRUE(until([&] { return restart.Done; })) << restart.ErrorID;
+}
+
 } // namespace basic_blocks
