@@ -69,6 +69,8 @@ struct GearIn : GearHooks<MC_GearIn_typ>
     static uint16_t program(Block& block, AutomatList& automat)
     {
         const MasterLink link = master_of(block);
+        if (link.runs_backwards()) // since the edge; the drive does not catch up with such a master
+            return error::master_velocity_invalid;
         const bool master_runs = link.is_axis() && link.master->status.speed >= standstill_speed;
         add_online_start(block, automat, master_runs || !stands(*link.slave));
         add_states(block, automat);

@@ -198,6 +198,24 @@ TEST(FoundFaults, InGearBehindANewEdgeMeansTheNewRatio)
 }
 
 /// The edges come one cycle later in each period, so that the list of one of them is on its way when the period ends.
+TEST(FoundFaults, AGearRefusesAMasterThatHasSetOffBackwardsSinceTheEdge)
+{
+    MC_GearIn_typ gear = {.RatioNumerator = 1, .RatioDenominator = 1, .MasterMaxVelocity = 5000};
+    TriggeredMachine machine;
+    gear.Master = machine.master;
+    gear.Slave = machine.slave;
+    gear.Execute = true;
+    machine.plc.in_cycle(2, [&] { machine.plc.call(gear); });
+    machine.plc.cycles(20); // as in a slow task class
+    machine.run_at(machine.master, -3000);
+
+    machine.use(gear);
+    machine.plc.cycles(100);
+    EXPECT_EQ(gear.ErrorID, error::master_velocity_invalid);
+    EXPECT_EQ(machine.slave.position(), 0);
+    EXPECT_EQ(machine.state_of(machine.slave), plcopen_state::standstill);
+}
+
 TEST(FoundFaults, InSyncBehindANewEdgeMeansTheNewScaling)
 {
     MC_CamIn_typ cam = {.MasterScaling = 100,
