@@ -20,8 +20,9 @@ CamAutData_typ user_automat(DRX40AXIS_typ* master)
     using event_attribute::at_once, event_attribute::at_state_end;
     CamAutData_typ data = {.Common = {.Master = master, .StartInterval = 100, .MaxMasterSpeed = top_speed}};
     data.State[0].Event[0] = {.Type = start_position, .NextState = cam_state};
+    // The factors are the drive's own, since `SetLock` may hold back written ones for as long as it likes.
     data.State[cam_state] = {.CamDataIndex = cam_number::of_automat,
-                             .MasterFactor = 2,
+                             .MasterFactor = 1,
                              .SlaveFactor = 1,
                              .Event = {{signal_1, at_state_end, event_action::none, gear_state},
                                        {signal_3, at_state_end, event_action::none, automat_state::end},
@@ -41,7 +42,7 @@ std::optional<Relation> automat_relation(const WatchedAxis& slave, bool valid, u
 {
     if (!valid || state != cam_state || slave.state() != plcopen_state::synchronized_motion)
         return std::nullopt;
-    return Relation{1, 2, &cam_in_drive(cam_number::of_automat)};
+    return Relation{1, 1, &cam_in_drive(cam_number::of_automat)};
 }
 
 void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)

@@ -217,7 +217,12 @@ void add_gears(Catalogue& all)
             {.traits = {Role::couples},
              .choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
              .buttons = {&Cutter::Signal, &Cutter::Update},
-             .relation = [](const auto& block) { return while_shown(block.OutOfCut, {1}); }});
+             // Material that runs backwards takes the knife no further than to the begin of its cut.
+             .relation =
+                 [ran_back = std::make_shared<bool>()](const auto& block) {
+                     *ran_back = block.OutOfCut && (*ran_back || block.Master->status.speed < 0);
+                     return while_shown(block.OutOfCut && !*ran_back, {1});
+                 }});
 }
 
 void add_cams(Catalogue& all)
