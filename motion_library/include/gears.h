@@ -184,7 +184,8 @@ inline constexpr uint8_t all = 0x7;
 /// but the axes and `MasterParID` are taken again at an edge of `Update`.
 ///
 /// Only a master that runs forwards is caught up with. With one that stands or runs backwards the slave goes into gear
-/// without a ramp, also when it is moving itself. An `Update` that changes anything has the slave catch up again, unless
+/// without a ramp, also when it is moving itself, and also when the master sets off while the program is on its way to the
+/// drive: start a standing master only after `InGear`. An `Update` that changes anything has the slave catch up again, unless
 /// the ratio is given by the very factors that the drive has and keeps. A `MasterMaxVelocity` that is too small gives
 /// factors that the master overruns: the drive then stops the slave with its error 5102.
 struct MC_KQ_GearIn_typ
