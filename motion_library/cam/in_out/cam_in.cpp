@@ -233,6 +233,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         end_torque_control(block, automat.list());
         automat.command(ncSTART);
         forget_progress(block);
+        object_of(block.SlaveLatch).coupling.scalingsWait = false;
         block.FirstPeriodNumber = block.PeriodNumber = first_period_number(within_cam ? repeating : waiting);
         return 0;
     }
@@ -271,7 +272,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     {
         const CamAutStateShadow& old =
             object_of(block.SlaveLatch).automat.state[block.Periodic ? repeating : last_period];
-        const bool rescales = old.masterFactor != block.MasterFactor || old.slaveFactor != block.SlaveFactor;
+        bool& rescales = object_of(block.SlaveLatch).coupling.scalingsWait; // perhaps for another instance
+        rescales |= old.masterFactor != block.MasterFactor || old.slaveFactor != block.SlaveFactor;
         if (block.Periodic) {
             add_cam(block, automat, repeating);
         } else {
@@ -285,7 +287,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;
         // The cam's index would not tell new scalings from the old ones.
-        if (rescales || block.SyncLock == change_on_its_way)
+        if (rescales)
             block.SyncLock = change_on_its_way;
         else if (runs_cam(block) && automat.list().count() != 0)
             lockCamInSync(block.SyncLock);
@@ -321,6 +323,8 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         follow_periods(block);
         if (has_changed)
             block.SyncLock = runs_cam(block);
+        if (block.SyncLock == 0)
+            object_of(block.SlaveLatch).coupling.scalingsWait = false;
         if (!block.InSyncLatch && has_reached_cam(block))
             block.InSyncLatch = lockCamInSync(block.SyncLock);
 

@@ -239,6 +239,32 @@ TEST(FoundFaults, InSyncBehindANewEdgeMeansTheNewScaling)
     }
 }
 
+TEST(FoundFaults, ASecondInstanceThatRepeatsANewScalingWaitsForItToo)
+{
+    MC_CamIn_typ first = {.MasterScaling = 1000,
+                          .SlaveScaling = 1000,
+                          .StartMode = cam_in_start::within_cam,
+                          .CamTableID = cam_in_table::line_periodic,
+                          .Execute = true};
+    MC_CamIn_typ second = {};
+    TriggeredMachine machine;
+    first.Master = machine.master;
+    first.Slave = machine.slave;
+    second = first;
+    second.Execute = false;
+    machine.run_at(machine.master, 2000);
+    machine.use(first);
+    machine.use(second);
+    ASSERT_TRUE(machine.until([&] { return first.InSync && first.EndOfProfile; }));
+    first.SlaveScaling = second.SlaveScaling = 2000;
+    machine.raise(first.Execute);
+    machine.plc.cycles(50);
+    machine.raise(second.Execute);
+    ASSERT_TRUE(machine.until([&] { return second.InSync; }));
+    machine.plc.cycles(2);
+    EXPECT_NEAR(machine.slave.speed(), 4000, 1);
+}
+
 TEST(FoundFaults, AGearDoesNotJumpIntoAPhaseShiftThatRunsOnFromTheLastOne)
 {
     MC_GearIn_typ gear = {.RatioNumerator = 1, .RatioDenominator = 1};
