@@ -143,7 +143,8 @@ struct CouplingState
     uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
     uint8_t offsetShiftResetDone;
     uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
-    bool scalingsWait; ///< those of an `MC_CamIn` are in the drive, but the running period still has the old ones
+    bool
+        scalingsWait; ///< those of an `MC_CamIn` are in the drive, but the running period still has the old ones
 };
 
 /// The phase shift or the offset shift of a slave axis.

@@ -129,6 +129,10 @@ void Operator::press_further_button(OperatedBlock& block, int calls)
         const int chance = *button ? dice_.of({1, 4 * calls}) : starts ? calls / 2 : calls_to_press;
         if (!dice_.one_in(chance) || (!*button && mood != Mood::pressing))
             continue;
+        // To let go of one of two jog buttons is a command too.
+        if (mood == Mood::waiting && block.traits.role == Role::halts_or_jogs && *block.buttons[0] &&
+            *block.buttons[1])
+            continue;
         *button = !*button;
         const std::string number = std::to_string(&button - block.buttons.data());
         if (*button)
