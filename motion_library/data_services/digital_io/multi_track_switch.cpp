@@ -1,11 +1,9 @@
 // MC_KQ_DigitalCamSwitch. The first router packs the signals of all switches of the channel into one byte for the cyclic
 // data. The next one passes a block's signal to its target parameter, and the last one that it uses to its digital output.
 
-#include "data_services/digital_io/cam_switch.h"
-#include "data_services/digital_io/shared_switches.h"
+#include "data_services/digital_io/multi_track_lists.h"
 #include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
-#include "frame/drive_block_modes.h"
 #include "frame/network_channels/master_send.h"
 
 #include "function_block_ids.h"
@@ -19,72 +17,20 @@ namespace motion_library::cam_switch::multi_track
 namespace
 {
 
-using Block = MC_KQ_DigitalCamSwitch_typ;
-namespace camcon = dfx::camcon;
-namespace bit = dfx::bit;
-
-constexpr uint8_t most_windows = std::size(CamSwitchTrack_typ{}.LastOnPosition);
-constexpr uint16_t room_for_window = 8; ///< entries, with what may stand before and behind it
-constexpr uint16_t room_for_setup = 39;
-constexpr uint32_t whole_byte = 0xFF;
-constexpr uint8_t signal_router = 0;
-constexpr uint8_t target_router = 1;
-
-/// Where a download goes on.
-struct Progress
-{
-    uint8_t track;
-    uint8_t window;
-};
-
-/// The block with its drive blocks, for one state.
-class Switch
+/// The states of the block.
+class Switch : SwitchLists
 {
 public:
-    Switch(Call& call, Block& block) : call(call), block(block), kept(call.kept), shared(&call.axis()) {}
+    Switch(Call& call, Block& block) : SwitchLists(call, block) {}
 
     Step step();
     void show_state();
 
 private:
-    bool has_target() const { return block.TargetParIDLatch != 0; }
-    bool has_output() const { return kept.SlotLatch != 0; }
-    bool holds_slot() const { return shared.holds(block.SwitchSlot, kept.OwnerId); }
-    uint8_t routers() const { return 1 + has_target() + has_output(); }
-    uint8_t output_router() const { return routers() - 1; }
-    uint8_t input(uint8_t router) const { return shared.input(router, block.SwitchSlot); }
-
-    uint16_t of_switch(BlockParameter parameter) const
-    {
-        return pool_parameter(parameter, shared.camcon(block.SwitchSlot));
-    }
-    uint16_t signals() const { return pool_parameter(bit::result_value1_ui1, shared.router(signal_router)); }
-    BlockWriter switch_writer(ParameterList& list) const { return {list, shared.camcon(block.SwitchSlot)}; }
-    BlockWriter router_writer(ParameterList& list, uint8_t router) const
-    {
-        return {list, shared.router(router)};
-    }
-
-    Windows windows_of(uint8_t track) const
-    {
-        return {block.TracksLatch[track].FirstOnPosition, block.TracksLatch[track].LastOnPosition};
-    }
-    /// The drive can't tell: it keeps the windows that the track had before.
-    bool is_usable(uint8_t track) const { return track < tracks && windows_of(track).count() != 0; }
-
     bool loads_selected_track() const
     {
         return edge::waits(block.LoadRequest) && block.TrackToLoad == block.SelectedTrack;
     }
-
-    void latch_options();
-    void add_options(const BlockWriter& writer) const;
-    Progress add_tracks(ParameterList& list, Progress from) const;
-    void note_progress(Progress reached);
-    void add_route_switch(ParameterList& list, uint8_t router, bool enabled) const;
-    void add_route_input(ParameterList& list, uint8_t router, uint32_t shift) const;
-    void add_routes(ParameterList& list);
-    bool add_setup(ParameterList& list);
 
     Step start();
     Step take_slot();
@@ -97,11 +43,6 @@ private:
     Step go_on_loading();
     Step wait_for_update();
     Step stop();
-
-    Call& call;
-    Block& block;
-    CamSwitchState_typ& kept;
-    SharedSwitches shared;
 };
 
 void free_slot(Block& block)
@@ -110,110 +51,6 @@ void free_slot(Block& block)
     const DRX40AXIS_typ* axis = std::exchange(block.SlotAxis, nullptr);
     if (axis != nullptr && block.Internal.SlaveLatch != nullptr) // else the library's memory is gone
         SharedSwitches(axis).free_slot(block.SwitchSlot, block.Internal.OwnerId);
-}
-
-// ---- Parts of lists
-
-void Switch::latch_options()
-{
-    const float options[] = {block.OnCompensation, block.OffCompensation, block.AdditionalValue,
-                             block.Hysteresis};
-    std::ranges::copy(options, block.OptionsLatch);
-}
-
-void Switch::add_options(const BlockWriter& writer) const
-{
-    const auto& [on_delay, off_delay, filter_time, hysteresis] = block.OptionsLatch;
-    writer.set(camcon::delay_time_to_switch_output_on, on_delay);
-    writer.set(camcon::delay_time_to_switch_output_off, off_delay);
-    writer.set(camcon::switch_delay_filter_time, filter_time);
-    writer.set(camcon::hysteresis_window, in_drive_units(call, hysteresis));
-}
-
-/// Adds as much of the download as the list has room for, and returns how far that is.
-Progress Switch::add_tracks(ParameterList& list, Progress from) const
-{
-    const BlockWriter writer = switch_writer(list);
-    auto [track, window] = from;
-    for (; track < block.EndTrack && list.room() >= room_for_window; ++track, window = 0) {
-        const Windows windows = windows_of(track);
-        const uint8_t count = windows.count();
-        writer.set(camcon::parameter_record_one_track, track);
-        if (window == 0)
-            writer.set(camcon::max_number_cams, most_windows); // the first count reserves a track's room
-        for (; window < count; ++window) {
-            if (list.room() < room_for_window)
-                return {track, window};
-            add_window(call, writer, windows, window);
-        }
-        if (count != 0)
-            writer.set(camcon::max_number_cams, count);
-    }
-    return {track, window};
-}
-
-void Switch::note_progress(Progress reached)
-{
-    block.NextTrack = reached.track;
-    block.NextWindow = reached.window;
-}
-
-void Switch::add_route_switch(ParameterList& list, uint8_t router, bool enabled) const
-{
-    router_writer(list, router).set(bit::operand_a1 + input(router), enabled);
-}
-
-void Switch::add_route_input(ParameterList& list, uint8_t router, uint32_t shift) const
-{
-    const BlockWriter writer = router_writer(list, router);
-    writer.set(bit::operand_b1 + input(router), shift);
-    writer.set(bit::parid_input1 + input(router), of_switch(camcon::output_value));
-}
-
-void Switch::add_routes(ParameterList& list)
-{
-    const BlockWriter packer = router_writer(list, signal_router);
-    packer.set(bit::operand_a1 + input(signal_router), whole_byte);
-    add_route_input(list, signal_router, input(signal_router));
-    packer.set(bit::mode, wiring::pack_inputs);
-
-    block.TargetEnabled = block.EnableTargetParID;
-    block.OutputEnabled = block.EnableOutput;
-    if (has_target()) {
-        const BlockWriter router = router_writer(list, target_router);
-        add_route_input(list, target_router, 0);
-        add_route_switch(list, target_router, block.TargetEnabled);
-        list.set(block.TargetParIDLatch, router(bit::result_value1 + input(target_router)));
-        router.set(bit::mode, wiring::mask_and_shift);
-    }
-    if (has_output()) {
-        const BlockWriter router = router_writer(list, output_router());
-        if (has_target())
-            make_output(list, call.axis(), output_of(call));
-        add_route_input(list, output_router(), 0);
-        if (!has_target())
-            make_output(list, call.axis(), output_of(call));
-        add_route_switch(list, output_router(), block.OutputEnabled);
-        route_to_output(list, output_of(call), router(bit::result_value1 + input(output_router())));
-        router.set(bit::mode, wiring::mask_and_shift);
-    }
-}
-
-/// Returns false when the period is not valid.
-bool Switch::add_setup(ParameterList& list)
-{
-    const BlockWriter writer = switch_writer(list);
-    for (uint8_t router = 0; router < routers(); ++router)
-        shared.create(list, DriveBlockKind::bit, bit::mode, shared.router(router));
-    if (!add_master(call, writer, block.PeriodLatch, block.PeriodOffsetLatch))
-        return false;
-    add_options(writer);
-    writer.set(camcon::select_parameter_record_one_track, block.StartTrack);
-    writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
-    writer.set(camcon::mode,
-               block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on);
-    add_routes(list);
-    return true;
 }
 
 // ---- The start
