@@ -76,8 +76,13 @@ void take_axis_limits(McObj& object, const DRX40AXIS_typ& axis)
     convert_limits(object, axis);
     object.speedLimitPos = is_real(axis) ? limits.speed_pos : virtual_axis_speed_limit;
     object.speedLimitNeg = is_real(axis) ? limits.speed_neg : virtual_axis_speed_limit;
-    const float jolt_time = std::max(limits.jolt_time, object.mcNode->cycleTime);
-    object.plcopen.MaxJerk = limits.accel_pos / jolt_time * object.modulo.reciprocal;
+    take_jerk_limit(object, axis);
+}
+
+void take_jerk_limit(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const float jolt_time = std::max(axis.limits.jolt_time, object.mcNode->cycleTime);
+    object.plcopen.MaxJerk = axis.limits.accel_pos / jolt_time * object.modulo.reciprocal;
 }
 
 } // namespace motion_library

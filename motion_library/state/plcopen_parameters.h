@@ -58,4 +58,7 @@ void take_limits(McObj&, const DRX40AXIS_typ&);
 void take_basis_movement(McObj&, const DRX40AXIS_typ&);
 void take_axis_limits(McObj&, const DRX40AXIS_typ&);
 
+/// Computes the jerk limit anew, which follows from the acceleration limit and the jolt time.
+void take_jerk_limit(McObj&, const DRX40AXIS_typ&);
+
 } // namespace motion_library

@@ -140,6 +140,7 @@ void take_acceleration(McObj& object, DRX40AXIS_typ& axis, float user, DriveValu
 {
     object.plcopen.MaxAccelerationSystem = object.plcopen.MaxAccelerationAppl = user;
     axis.limits.accel_pos = axis.limits.accel_neg = drive.real;
+    take_jerk_limit(object, axis);
 }
 
 void take_deceleration(McObj& object, DRX40AXIS_typ& axis, float user, DriveValue drive)

@@ -103,6 +103,8 @@ TEST_F(AxisParameters, WrittenValuesReachDriveStructureAndReader)
         EXPECT_FLOAT_EQ(row.in_structure, row.in_drive);
         EXPECT_EQ(read(row.parameter), row.value);
     }
+    ASSERT_EQ(write(number::max_acceleration_appl, 500), 0);
+    EXPECT_FLOAT_EQ(read(number::max_jerk), 5000) << "in the same jolt time";
     ASSERT_EQ(write(number::sw_limit_neg, -0.25F), 0);
     EXPECT_EQ(in_drive<int32_t>(parid::software_end_negative), -3);
     EXPECT_EQ(a.limits.sw_end_neg, -3);
