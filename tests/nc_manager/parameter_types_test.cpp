@@ -5,6 +5,7 @@
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 #include <string>
 
 namespace nc_manager
@@ -128,9 +129,32 @@ TEST_F(ParameterTypes, DataBecomesText)
         data.resize(8);
         char text[parameter_text_size];
         uint16_t length = 0;
-        EXPECT_EQ(convert_rd_dat_to_text(manager, c.par_id, data.data(), text, length), 0) << c.text;
+        EXPECT_EQ(convert_rd_dat_to_text(manager, c.par_id, data.data(), text, length, real_text::exact), 0)
+            << c.text;
         EXPECT_STREQ(text, c.text);
         EXPECT_EQ(length, c.data.size());
+    }
+}
+
+TEST_F(ParameterTypes, ARealIsReadBackAsItWasAndHasNineDigitsOnlyThen)
+{
+    const struct
+    {
+        float number;
+        const char* exact;
+        const char* short_text;
+    } cases[] = {{0.1F, "0.1", "0.1"},
+                 {-1006189.75F, "-1006189.75", "-1006189.8"},
+                 {16777216.0F, "16777216", "16777216"},
+                 {std::numeric_limits<float>::infinity(), "inf", "inf"}};
+    for (const auto& c : cases) {
+        char text[parameter_text_size];
+        uint16_t length = 0;
+        convert_rd_dat_to_text(manager, parid::position_gain, &c.number, text, length, real_text::exact);
+        EXPECT_STREQ(text, c.exact);
+        convert_rd_dat_to_text(manager, parid::position_gain, &c.number, text, length,
+                               real_text::eight_digits);
+        EXPECT_STREQ(text, c.short_text);
     }
 }
 
@@ -150,7 +174,7 @@ TEST_F(ParameterTypes, DatesCannotBeWrittenAsText)
     constexpr uint16_t date_of_module = 1011;
     char text[parameter_text_size];
     uint16_t length = 0;
-    ASSERT_EQ(convert_rd_dat_to_text(manager, date_of_module, packed, text, length), 0);
+    ASSERT_EQ(convert_rd_dat_to_text(manager, date_of_module, packed, text, length, real_text::exact), 0);
     EXPECT_STREQ(text, "2019/03/05,13:07:42.05");
     uint8_t data[8];
     EXPECT_EQ(convert_text_to_wr_dat(manager, date_of_module, text, data, length),

@@ -184,7 +184,7 @@ bool text_to_whole_number(const char* text, uint16_t length, uint8_t* data)
 }
 
 bool record_to_text(const descriptor_table& table, const par_descriptor& record, const uint8_t* data,
-                    char* text)
+                    char* text, real_text reals)
 {
     bool converted = true;
     char* next = text;
@@ -192,7 +192,7 @@ bool record_to_text(const descriptor_table& table, const par_descriptor& record,
     table.for_each_member(record, [&](const par_descriptor& member) {
         if (next != text)
             *next++ = ' ';
-        converted = number_to_text(member.type, data, next, end - next);
+        converted = number_to_text(member.type, data, next, end - next, reals);
         next += converted ? std::strlen(next) : 0;
         data += length_of(member);
         return converted;
@@ -259,7 +259,7 @@ void copy_service_par_dat(const global_block& manager, uint16_t par_id, const vo
         std::memcpy(destination, source, length);
 }
 
-bool number_to_text(parid_type type, const void* value, char* text, size_t room)
+bool number_to_text(parid_type type, const void* value, char* text, size_t room, real_text reals)
 {
     const auto* const data = static_cast<const uint8_t*>(value);
     const auto as_unsigned = [&](unsigned long number) { std::snprintf(text, room, "%lu", number); };
@@ -274,13 +274,19 @@ bool number_to_text(parid_type type, const void* value, char* text, size_t room)
     case parid_type::i8: as_signed(load<int8_t>(data)); return true;
     case parid_type::i16: as_signed(load<int16_t>(data)); return true;
     case parid_type::i32: as_signed(load<int32_t>(data)); return true;
-    case parid_type::f32: std::snprintf(text, room, "%.8g", load<float>(data)); return true;
+    case parid_type::f32: {
+        const auto number = load<float>(data);
+        std::snprintf(text, room, "%.8g", number);
+        if (reals == real_text::exact && std::isfinite(number) && std::strtof(text, nullptr) != number)
+            std::snprintf(text, room, "%.9g", number);
+        return true;
+    }
     default: return false;
     }
 }
 
 uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,
-                                uint16_t& length)
+                                uint16_t& length, real_text reals)
 {
     *text = '\0';
     const descriptor_table table = parameters_of(manager);
@@ -294,7 +300,7 @@ uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, co
     switch (value->type) {
     case parid_type::none: break;
     case parid_type::time: date_to_text(bytes, text); break;
-    case parid_type::record: converted = record_to_text(table, *value, bytes, text); break;
+    case parid_type::record: converted = record_to_text(table, *value, bytes, text, reals); break;
     case parid_type::text:
     case parid_type::function:
         if (length <= request_data_size) {
@@ -302,7 +308,7 @@ uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, co
             text[length] = '\0';
         }
         break;
-    default: converted = number_to_text(value->type, bytes, text, parameter_text_size);
+    default: converted = number_to_text(value->type, bytes, text, parameter_text_size, reals);
     }
     return converted ? 0 : error::data_to_text_impossible;
 }

@@ -64,13 +64,21 @@ void info_par_dat(const global_block& manager, uint16_t par_id, uint16_t type_an
 void copy_service_par_dat(const global_block& manager, uint16_t par_id, const void* source, void* destination,
                           uint16_t& length);
 
+/// How a REAL becomes text. Eight digits have room everywhere, but do not always give back the same number.
+enum class real_text : uint8_t
+{
+    eight_digits,
+    exact ///< a ninth digit where it is needed
+};
+
 /// Writes one number as text. Returns false when the type is not that of a number.
-bool number_to_text(parid_type type, const void* data, char* text, size_t room);
+bool number_to_text(parid_type type, const void* data, char* text, size_t room,
+                    real_text = real_text::eight_digits);
 
 /// Converts a value that was read into `text`, which has room for `parameter_text_size` characters. Returns 0 or the
 /// error number; a value that is longer than a request gives an empty text and its length.
 uint16_t convert_rd_dat_to_text(const global_block& manager, uint16_t par_id, const void* data, char* text,
-                                uint16_t& length);
+                                uint16_t& length, real_text);
 
 /// Converts a text into `data`, which has room for 8 bytes. Returns 0 or the error number; of a value that is longer
 /// than a request it gives only the length.

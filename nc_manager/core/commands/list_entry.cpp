@@ -92,7 +92,7 @@ uint16_t write_list_entry(const global_block& manager, uint16_t mode, void* entr
         return 0;
     }
     char text[parameter_text_size];
-    if (convert_rd_dat_to_text(manager, par_id, data, text, length) != 0)
+    if (convert_rd_dat_to_text(manager, par_id, data, text, length, real_text::eight_digits) != 0)
         return errors.text_invalid;
     const text_field field = text_of(mode, entry);
     const size_t size = std::strlen(text) + 1;

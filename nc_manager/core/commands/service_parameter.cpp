@@ -233,8 +233,8 @@ uint16_t take_first_answer(drive_node& node, nc_object& object)
         return 0;
     }
     char text[parameter_text_size];
-    if (const uint16_t number =
-            convert_rd_dat_to_text(manager, request.par_id, channel.service_data, text, copied))
+    if (const uint16_t number = convert_rd_dat_to_text(manager, request.par_id, channel.service_data, text,
+                                                       copied, real_text::exact))
         return number;
     char* shown = object.service_part->text;
     std::memset(shown, 0, sizeof request.text);

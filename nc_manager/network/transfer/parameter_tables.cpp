@@ -71,7 +71,7 @@ bool read_value(const module_request& request, drive_requests& requests, uint16_
     uint16_t length = 0;
     if (requests.read(par_id, data, request_data_size))
         return true;
-    if (convert_rd_dat_to_text(request.manager, par_id, data, text, length) != 0)
+    if (convert_rd_dat_to_text(request.manager, par_id, data, text, length, real_text::exact) != 0)
         return request.refuse(error::table_id_or_type_invalid, par_id);
     return false;
 }
