@@ -15,6 +15,8 @@ namespace
 constexpr uint16_t first_block_parameter = 2048;
 constexpr size_t no_parameter = SIZE_MAX;
 
+/// From here on the instances of a block, and the slots of a digital input, share a row.
+constexpr uint16_t first_parameter_with_instances = 3072;
 constexpr uint16_t instances_of_a_row = 8;
 
 bool is_of_library_block(uint16_t par_id)
@@ -33,7 +35,9 @@ uint16_t first_parameter_of_block(uint16_t par_id)
 size_t length_of(uint16_t par_id)
 {
     if (is_of_library_block(par_id))
-        par_id -= drive_block::library_offset + par_id % instances_of_a_row;
+        par_id -= drive_block::library_offset;
+    if (par_id >= first_parameter_with_instances)
+        par_id -= par_id % instances_of_a_row;
     const auto* row =
         std::lower_bound(std::begin(parid::drive_parameters), std::end(parid::drive_parameters), par_id,
                          [](const auto& known, uint16_t wanted) { return known.par_id < wanted; });

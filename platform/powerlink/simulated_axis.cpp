@@ -28,6 +28,7 @@ enum class Effect : uint8_t
 {
     switch_controller,
     switch_off,
+    simulate,
     home,
     move_to,
     move_by,
@@ -45,6 +46,7 @@ struct Command
 constexpr Command commands[] = {
     {{parid::controller_command}, Effect::switch_controller},
     {{parid::quickstop}, Effect::switch_off},
+    {{parid::simulation_command}, Effect::simulate},
     {{parid::start_homing, parid::vax_start_homing}, Effect::home},
     {{parid::start_absolute_move, parid::vax_start_absolute_move}, Effect::move_to},
     {{parid::automat_start_absolute}, Effect::move_to},
@@ -92,6 +94,11 @@ void SimulatedAxis::obey(const Request& request, input_image& input, const Movem
             come_to_rest(input, now);
         break;
     }
+    case Effect::simulate:
+        // A simulation that the deployment asks for has other commands, and no status bit.
+        if (action == ncSWITCH_ON || action == ncSIMULATION_SPECIAL || action == ncSWITCH_OFF)
+            show(input, drive_status::SIMULATION_ON, action != ncSWITCH_OFF);
+        break;
     case Effect::home:
         position = request.value<int32_t>();
         show(input, bits_of[kind_].homed, true);

@@ -34,6 +34,17 @@ TEST(DigitalPins, AnOutputIsWrittenAsItsDriveNeedsIt)
     }
 }
 
+TEST(DigitalPins, TheWordBehindAnotherOneIsReadAtItsPlace)
+{
+    BusDrive machine(5);
+    machine.drive.set<uint16_t>(5641, 0x02);
+    MC_ReadDigitalInput_typ input{.Axis = machine.axis, .Slot = 1, .InputNumber = 7, .Enable = true};
+    machine.run(input);
+    MC_ReadDigitalOutput_typ output{.Axis = machine.axis, .Slot = 1, .OutputNumber = 2, .Enable = true};
+    machine.run(input, output);
+    EXPECT_TRUE(input.Valid && !input.Value && output.Valid && output.Value);
+}
+
 TEST(DigitalPins, ReadersShareAWordAndSetItUpAgainAfterARestart)
 {
     BusDrive machine(5);

@@ -359,7 +359,6 @@ TEST_F(SetupOfADrive, TheSimulationModelIsWrittenAndAlsoUnderPowerReadBack)
 
 TEST_F(SetupOfADrive, ARefusedSimulationModeIsNotInEffect)
 {
-    drive.input().status_word |= drive_status::SIMULATION_ON;
     MC_KQ_Simulation_typ simulation{.Axis = &axis, .Mode = simulation_mode::special_on};
     const int before = drive.written(parid::simulation_command);
     drive.refuse(parid::simulation_command, 2, 0, 1);
