@@ -8,6 +8,9 @@
 /// When `Enable` falls, and before an error shows, the switch is stopped and its outputs are set to FALSE. Only a drive
 /// that is lost can't be told so: unless it restarts, it goes on switching until the block is enabled again.
 ///
+/// To change an output over from one switch to another, disable the first and enable the second in the same cycle: the end
+/// of a switch leaves its output FALSE, also while another one shows `InOperation` for it.
+///
 /// A request input may be a pulse of one call; its answer shows for at least one call, and
 /// then as long as the input. One that is already set when `Enable` rises counts as a request.
 #pragma once
@@ -125,6 +128,9 @@ inline constexpr uint8_t forwards_only = 1;
 ///
 /// A track that is selected but not in use yet can be loaded too; the change to it waits for the first period that begins
 /// after the load. If the drive has changed to it already, or the track would be left without a window, that is error 29217.
+///
+/// With a compensation and an actual position as `MasterParID`, the signal trembles at slow speeds. An `AdditionalValue` of
+/// 0.02 cures that.
 struct MC_KQ_DigitalCamSwitch_typ
 {
     static constexpr auto exported_name = "MC_KQ_DigitalCamSwitch";

@@ -17,7 +17,8 @@ inline constexpr uint8_t without_interval = 8; ///< a period lasts until the tri
 /// Shows the figures of the last observation period, all of the same period. It needs a drive of type 5, 6, 8 or 9, and only
 /// one meter works on a drive channel at a time (29302). The figures take three records of the cyclic data until the drive
 /// restarts; `IntervalTime` must be longer than one pass over all records (29303). The inputs but `Trigger` are taken when
-/// `Enable` rises. The drive's meter is switched off when `Enable` falls, and before an error shows.
+/// `Enable` rises. The drive's meter is switched off when `Enable` falls, and before an error shows. If the drive has gone on
+/// counting, the first figures after `Enable` show all earlier periods as `LostIntervals`.
 struct MC_KQ_PowerMeter_typ
 {
     static constexpr auto exported_name = "MC_KQ_PowerMeter";

@@ -1,5 +1,7 @@
 /// Controls the controller's two traces. The network trace keeps what was exchanged with the drives; the parameter trace
 /// records values inside the drives, of several axes at the same moments.
+/// A recording that is longer than a drive's buffer is cut there without an error; an emulated drive keeps 8192 values for
+/// all its channels.
 ///
 /// The blocks have no axis and work without a drive. Each trace does one job at a time: a second block waits for the first,
 /// but a stop never does. What the manager refuses ends with 29295, and `ErrorRecord` shows why as long as `Error` is set.
