@@ -168,10 +168,12 @@ Step set_up_reads(Call<Hooks>& call)
     CyclicReadRequest request = {.axis = &call.axis(),
                                  .state = kept.State,
                                  .listKey = kept.ListLockKey,
-                                 .cyclicKey = kept.CyclicLockKey,
-                                 .token = kept.Token,
-                                 .triggerHeld = HasExecute<typename Hooks::Block> || call.enabled(),
-                                 .asMovement = has_stage(Hooks::kind, Stage::claim)};
+                                 .cyclicKey = kept.CyclicLockKey};
+    if (has_stage(Hooks::kind, Stage::claim)) {
+        request.token = kept.Token;
+        request.triggerHeld = HasExecute<typename Hooks::Block> || call.enabled();
+        request.asMovement = true;
+    }
     Hooks::reads(call.block, request);
     const SetupResult result = CyclicReadInit(request, call.fb_id());
     return after_setup<Hooks>(call, Stage::reads, result, request.errorId);

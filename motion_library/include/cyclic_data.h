@@ -37,8 +37,7 @@ struct MC_KQ_InitCyclicRead_typ
     uint16_t ModeLatch;
     uint16_t ErrorNumber;
     uint16_t ValueOffset;
-    uint8_t RecordIndex;
-    uint8_t reserved_39[9];
+    uint8_t reserved_38[10];
     uint8_t State;
     bool Execute; ///< in
     bool Done;    ///< out
@@ -102,8 +101,7 @@ struct MC_KQ_CyclicRead_typ
     uint16_t DataTypeLatch;
     uint16_t ModeLatch;
     uint16_t ValueOffset;
-    uint8_t RecordIndex;
-    uint8_t EntryIndex;
+    uint8_t reserved_42[2];
     uint8_t State;
     uint8_t CyclicLockKey;
     bool EnableFell;

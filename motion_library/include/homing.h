@@ -90,7 +90,7 @@ struct MC_KQ_HomeDrxEncoder_typ
     int32_t DrivePosition;
     int32_t OffsetLatch;
     uint16_t ValueOffset;
-    uint8_t RecordIndex;
+    uint8_t reserved_62;
     uint8_t HomingNumber;
     uint32_t TimeStamp;
     uint8_t ModeCode;

@@ -168,7 +168,7 @@ struct MC_ReadActualTorque_typ
     float Torque;        ///< out, Nm
     DRX40AXIS_typ* AxisLatch;
     uint16_t ValueOffset;
-    uint8_t RecordIndex;
+    uint8_t reserved_18;
     uint8_t CyclicLockKey;
     uint16_t ErrorNumber;
     uint8_t State;

@@ -61,8 +61,7 @@ struct DrxEncEndless
     EndlessPosDrxEnc_typ* record;
     uint8_t valid;
     uint8_t active; ///< a homing of the encoder finished: the begin hook keeps the record up to date
-    uint8_t recordIndex;
-    int64_t range; ///< encoder units: range + rangeFrac / encData.divisor
+    int64_t range;  ///< encoder units: range + rangeFrac / encData.divisor
     uint32_t rangeFrac;
     uint16_t valueOffset; ///< place of the actual position in the channel's cyclic values
     int32_t lastPosition;

@@ -205,7 +205,8 @@ TEST_F(CyclicDataTest, SlotsCountAfterOneRoundOfAllRecords)
     uint8_t list_key = 0;
     uint8_t cyclic_key = 0;
     CyclicReadRequest request = {.axis = &axis, .state = state, .listKey = list_key, .cyclicKey = cyclic_key};
-    request.entry[0] = {.parId = 104, .size = 4};
+    uint16_t value_offset = 0;
+    request.entry[0] = {.parId = 104, .size = 4, .valueOffset = &value_offset};
     manager.library_object(axis).parArray.header.done = 1;
     data.lastSent = 255;
     data.sentMark = cyclic_marks - 1;

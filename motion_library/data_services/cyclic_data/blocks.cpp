@@ -83,12 +83,12 @@ SetupResult set_up(MC_KQ_InitCyclicRead_typ& block, uint16_t& error)
                                  .listKey = block.ListLockKey,
                                  .cyclicKey = block.CyclicLockKey,
                                  .expectedType = block.DataTypeLatch,
+                                 .refusal = error::input_parameter_invalid,
                                  .mode = block.ModeLatch};
     request.entry[0] = {.parId = block.ParIDLatch,
                         .size = 1,
                         .destination = block.DataAddressLatch,
-                        .valueOffset = &block.ValueOffset,
-                        .recordIndex = &block.RecordIndex};
+                        .valueOffset = &block.ValueOffset};
     const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_InitCyclicRead);
     error = request.errorId;
     return result;
@@ -100,7 +100,8 @@ SetupResult set_up(MC_KQ_InitCyclicWrite_typ& block, uint16_t& error)
                                   .state = block.State,
                                   .listKey = block.ListLockKey,
                                   .cyclicKey = block.CyclicLockKey,
-                                  .expectedType = block.DataTypeLatch};
+                                  .expectedType = block.DataTypeLatch,
+                                  .refusal = error::input_parameter_invalid};
     request.entry[0] = {.parId = block.ParIDLatch,
                         .size = 1,
                         .source = block.DataAddressLatch,
@@ -129,13 +130,6 @@ void call_init_block(Block& block, uint16_t fb_id, uint8_t first_state)
 
 // ---- MC_KQ_CyclicRead
 
-const CyclicReadSlot* own_slot(const MC_KQ_CyclicRead_typ& block)
-{
-    return block.ModeLatch == cyclic_read_mode::every_cycle
-               ? own_slot_of_every_record(block.AxisLatch, block.ParIDLatch)
-               : own_read_slot(block.AxisLatch, block.ParIDLatch, block.ValueOffset);
-}
-
 Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ& block)
 {
     switch (block.State) {
@@ -149,7 +143,8 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
             return call.go(idle_state);
         if (!channel_runs(call.object()))
             return Step::wait;
-        const CyclicReadSlot* slot = own_slot(block);
+        const CyclicReadSlot* slot =
+            own_slot(block.AxisLatch, block.ParIDLatch, block.ValueOffset, block.ModeLatch);
         if (slot == nullptr) // the drive has restarted meanwhile
             return call.go(cyclic_setup::read);
         if (block.DataAddress != nullptr)
@@ -165,13 +160,10 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
                                      .listKey = block.ListLockKey,
                                      .cyclicKey = block.CyclicLockKey,
                                      .expectedType = block.DataTypeLatch,
+                                     .refusal = error::input_parameter_invalid,
                                      .mode = block.ModeLatch,
                                      .triggerHeld = call.enabled()};
-        request.entry[0] = {.parId = block.ParIDLatch,
-                            .size = 1,
-                            .valueOffset = &block.ValueOffset,
-                            .recordIndex = &block.RecordIndex,
-                            .entryIndex = &block.EntryIndex};
+        request.entry[0] = {.parId = block.ParIDLatch, .size = 1, .valueOffset = &block.ValueOffset};
         const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_CyclicRead);
         return after_setup(call, result, request.errorId, read_running);
     }
@@ -179,16 +171,6 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
 }
 
 // ---- MC_KQ_CyclicWrite
-
-void write_value(MC_KQ_CyclicWrite_typ& block, const McObj& object, CyclicWriteSlot& slot)
-{
-    const uint8_t size = object.mcMod->cyclic.byteMap[slot.offset];
-    copy_value(slot.value, block.DataAddressLatch, size);
-    const nc_cyc_datapoint& frame = object.mcNode->ncModule->cyclic[object.ncObject->channel].to_drive;
-    constexpr int frame_head = 2;
-    if (block.Mode == write_at_once && frame.data != nullptr)
-        copy_value(frame.data + frame_head + slot.offset, block.DataAddressLatch, size);
-}
 
 Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_typ& block)
 {
@@ -208,20 +190,26 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
             return call.go(cyclic_setup::write);
         if (block.DataAddress != nullptr)
             block.DataAddressLatch = block.DataAddress;
-        write_value(block, call.object(), *slot);
+        put_value(block.AxisLatch, *slot, block.DataAddressLatch, block.Mode == write_at_once);
         block.Valid = true;
         return Step::wait;
     }
 
     default: {
+        if (block.State == cyclic_setup::write && !call.enabled())
+            return call.go(idle_state, Step::wait);
         if (!call.ready(check::initialised))
             return Step::wait;
         CyclicWriteRequest request = {.axis = block.AxisLatch,
                                       .state = block.State,
                                       .listKey = block.ListLockKey,
                                       .cyclicKey = block.CyclicLockKey,
-                                      .expectedType = block.DataTypeLatch};
-        request.entry[0] = {.parId = block.ParIDLatch, .size = 1, .slotIndex = &block.SlotIndex};
+                                      .expectedType = block.DataTypeLatch,
+                                      .refusal = error::input_parameter_invalid};
+        request.entry[0] = {.parId = block.ParIDLatch,
+                            .size = 1,
+                            .initial = block.DataAddressLatch,
+                            .slotIndex = &block.SlotIndex};
         const SetupResult result = CyclicWriteInit(request, fb_id::MC_KQ_CyclicWrite);
         return after_setup(call, result, request.errorId, running);
     }

@@ -97,7 +97,6 @@ bool send(Call& call, ParameterList& list, uint8_t waiting_state)
 
 Step read_cyclically(Call& call, CyclicReadRequest& request)
 {
-    request.triggerHeld = call.enabled();
     const Step step = set_up_reading(call, request, waiting_for_values, state_of_leaving(call));
     return call.kept.State == waiting_for_values ? await_values(call) : step;
 }

@@ -54,6 +54,7 @@ Step set_up_pin_word(BlockCall<Block>& call, uint16_t word)
 {
     CyclicReadRequest request = read_request(call);
     request.triggerHeld = call.enabled();
+    request.refusal = error::input_parameter_invalid;
     request.entry[0] = {.parId = word, .size = sizeof(uint16_t), .valueOffset = &call.kept.ValueOffset};
     return set_up_reading(call, request, showing_pin);
 }

@@ -209,6 +209,7 @@ Step watch(Call& call, Block& block, const DriveBlocks& blocks)
 Step read_track(Call& call, const DriveBlocks& blocks)
 {
     CyclicReadRequest request = read_request(call);
+    request.triggerHeld = call.enabled();
     request.entry[0] = {.parId = blocks(camcon::active_parameter_record_one_track),
                         .size = sizeof(uint8_t),
                         .valueOffset = &call.kept.TrackOffset};

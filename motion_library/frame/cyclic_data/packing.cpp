@@ -12,7 +12,6 @@ namespace
 {
 
 constexpr int ring_places = 16;
-constexpr int values = 2; ///< place of the first value in a frame, behind the counter and a spare byte
 
 constexpr uint16_t after(uint16_t place) { return (place + 1) % ring_places; }
 
@@ -29,12 +28,12 @@ const RecordRequest* find_request(CyclicDataArea& data, uint8_t sequence)
     return nullptr;
 }
 
-void take_record(CyclicDataArea& data, const McCycLayout& layout, uint8_t record, const uint8_t* frame)
+void take_record(CyclicDataArea& data, const McCycLayout& layout, uint8_t record, uint8_t* frame)
 {
     const CyclicReadSlot* slot = &data.readSlot[record * layout.recordEntries];
     const CyclicReadSlot* end = slot + data.record[record].entries();
     for (; slot != end; ++slot) {
-        const uint8_t* value = frame + values + slot->recordOffset;
+        const uint8_t* value = value_in_frame(frame, slot->recordOffset);
         copy_value(&data.values[slot->valueOffset], value, slot->size);
         if (slot->destination != nullptr && slot->valid != 0)
             copy_value(slot->destination, value, slot->size);
@@ -42,7 +41,7 @@ void take_record(CyclicDataArea& data, const McCycLayout& layout, uint8_t record
     data.lastRecord = record;
 }
 
-void unpack(CyclicDataArea& data, const McCycLayout& layout, const uint8_t* frame)
+void unpack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
 {
     if (const RecordRequest* request = find_request(data, frame[0]))
         take_record(data, layout, request->record, frame);
@@ -52,15 +51,13 @@ void unpack(CyclicDataArea& data, const McCycLayout& layout, const uint8_t* fram
 
 void pack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
 {
-    frame[values + data.selectorSlot] = data.nextRecord;
+    // The drive takes a slot some cycles before its block learns that, so slots that are not confirmed count too.
     for (int i = 0; i < layout.writeSlots && data.writeSlot[i].parId != 0; ++i) {
         const CyclicWriteSlot& slot = data.writeSlot[i];
-        const void* value = slot.source;
-        if (value == nullptr && slot.valid != 0)
-            value = slot.value;
-        if (value != nullptr)
-            copy_value(frame + values + slot.offset, value, data.byteMap[slot.offset]);
+        const void* value = slot.source != nullptr ? slot.source : slot.value;
+        copy_value(value_in_frame(frame, slot.offset), value, data.byteMap[slot.offset]);
     }
+    *value_in_frame(frame, data.selectorSlot) = data.nextRecord; // has a slot too
     ++frame[0];
     data.ringWrite = after(data.ringWrite);
     data.ring[data.ringWrite] = {.sequence = frame[0], .record = data.nextRecord};

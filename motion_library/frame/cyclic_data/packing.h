@@ -12,6 +12,9 @@ struct McNode;
 /// value.
 void copy_value(void* to, const void* from, uint8_t size);
 
+/// Returns where a value lies in a frame, behind the counter and a spare byte.
+constexpr uint8_t* value_in_frame(uint8_t* frame, uint32_t offset) { return frame + 2 + offset; }
+
 /// Takes the record that has arrived from a drive channel, and fills the next frame to it.
 void ProcessCyclicPlkData(uint16_t channel, McNode&);
 

@@ -1,6 +1,7 @@
 #include "frame/cyclic_data/setup.h"
 
 #include "frame/axis_request.h"
+#include "frame/cyclic_data/packing.h"
 #include "frame/cyclic_data/slots.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/hand_over.h"
@@ -10,10 +11,10 @@
 
 #include "cyclic_data.h"
 #include "error_numbers.h"
-#include "function_block_ids.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <optional>
 #include <span>
@@ -23,54 +24,6 @@ namespace motion_library
 
 namespace
 {
-
-/// Blocks that command the axis: they lose the set-up with it.
-constexpr uint16_t commanding_blocks[] = {
-    fb_id::MC_CamIn,
-    fb_id::MC_GearIn,
-    fb_id::MC_GearInPos,
-    fb_id::MC_KQ_EventMoveAbsolute,
-    fb_id::MC_KQ_EventMoveAdditive,
-    fb_id::MC_KQ_EventMoveVelocity,
-    fb_id::MC_KQ_CamDwell,
-    fb_id::MC_KQ_AutoCamDwell,
-    fb_id::MC_KQ_CamTransition,
-    fb_id::MC_TorqueControl,
-    fb_id::MC_KQ_TorqueControl,
-    fb_id::MC_KQ_CrossCutterControl,
-    fb_id::MC_KQ_GearIn,
-};
-
-/// Blocks that end a set-up when their trigger falls.
-constexpr uint16_t releasing_blocks[] = {
-    fb_id::MC_KQ_AutControl,    fb_id::MC_DigitalCamSwitch,     fb_id::MC_ReadActualTorque,
-    fb_id::MC_ReadDigitalInput, fb_id::MC_ReadDigitalOutput,    fb_id::MC_KQ_Offset,
-    fb_id::MC_KQ_Phasing,       fb_id::MC_KQ_TouchProbe,        fb_id::MC_KQ_CamDwell,
-    fb_id::MC_KQ_AutoCamDwell,  fb_id::MC_KQ_RegMarkCapture001, fb_id::MC_KQ_CyclicRead,
-    fb_id::MC_KQ_CamTransition, fb_id::MC_KQ_TorqueControl,     fb_id::MC_KQ_CrossCutterControl,
-    fb_id::MC_KQ_GearIn,        fb_id::MC_KQ_OffsetVelocity,    fb_id::MC_KQ_OffsetZone,
-    fb_id::MC_LimitLoad,
-};
-
-/// Blocks whose parameters come from the user program: type and length are asked from the drive's tables.
-constexpr uint16_t user_parameter_blocks[] = {fb_id::MC_KQ_InitCyclicRead, fb_id::MC_KQ_CyclicRead,
-                                              fb_id::MC_KQ_InitCyclicWrite, fb_id::MC_KQ_CyclicWrite};
-
-/// Blocks for which a refused list means a wrong input.
-constexpr uint16_t input_error_blocks[] = {fb_id::MC_KQ_InitCyclicRead,  fb_id::MC_KQ_CyclicRead,
-                                           fb_id::MC_KQ_InitCyclicWrite, fb_id::MC_KQ_CyclicWrite,
-                                           fb_id::MC_ReadDigitalInput,   fb_id::MC_ReadDigitalOutput};
-
-bool is_one_of(std::span<const uint16_t> blocks, uint16_t fb_id)
-{
-    return std::ranges::find(blocks, fb_id) != blocks.end();
-}
-
-uint16_t list_error(uint16_t fb_id)
-{
-    return is_one_of(input_error_blocks, fb_id) ? error::input_parameter_invalid
-                                                : error::parameter_list_failed;
-}
 
 template <class Request>
 void release_locks(Request& request)
@@ -125,7 +78,7 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     const std::optional<ParameterType> type = access ? parameter_type(axis, entry.parId) : std::nullopt;
     if (!type)
         return SetupResult::busy;
-    if (!type->matches(request.expectedType))
+    if (!type->matches(*request.expectedType))
         return fail(request, error::parid_type_wrong);
     if (type->length > sizeof(uint32_t))
         return fail(request, error::parid_size_not_supported);
@@ -139,28 +92,36 @@ std::optional<SetupResult> check_command(CyclicReadRequest& request, uint16_t fb
     const McObj& object = object_of(request.axis);
     if (object.axisState == state_error_stop)
         return fail(request, error::drive_error);
-    if (!is_claimed(object, fb_id, request.token) && !is_commanded(object, fb_id, request.token))
+    if (!is_claimed(object, fb_id, *request.token) && !is_commanded(object, fb_id, *request.token))
         return SetupResult::aborted;
     return std::nullopt;
 }
 
+/// Copies the newest value that has arrived to the entry's variable. From then on the packing does so.
+void deliver(const CyclicReadRequest& request, const CyclicReadEntry& entry)
+{
+    const CyclicReadSlot* slot = own_slot(request.axis, entry.parId, *entry.valueOffset, request.mode);
+    if (slot == nullptr || entry.destination == nullptr)
+        return;
+    const void* value = value_of(request.axis, *slot);
+    do { // a cycle in between may have brought a newer one
+        copy_value(entry.destination, value, slot->size);
+    } while (std::memcmp(entry.destination, value, slot->size) != 0);
+}
+
 /// Books the entry and adds what the drive does not know yet.
-uint16_t book(const CyclicReadRequest& request, CyclicReadEntry& entry, ParameterList& list)
+uint16_t book(const CyclicReadRequest& request, const CyclicReadEntry& entry, ParameterList& list)
 {
     ReadPlace place = {};
     const uint16_t error =
         CyclicReadAlloc(request.axis, entry.parId, entry.size, entry.destination, place, request.mode);
     if (error != 0)
         return error;
-    entry.valid = place.valid;
-    if (entry.valueOffset != nullptr)
-        *entry.valueOffset = place.valueOffset;
-    if (entry.recordIndex != nullptr)
-        *entry.recordIndex = place.record;
-    if (entry.entryIndex != nullptr)
-        *entry.entryIndex = place.entry;
-    if (entry.valid != 0)
+    *entry.valueOffset = place.valueOffset;
+    if (place.valid != 0) {
+        deliver(request, entry);
         return 0;
+    }
     if (request.mode != cyclic_read_mode::every_cycle) {
         add_read_entry(list, place.record, place.entry, entry.parId);
         return 0;
@@ -176,16 +137,25 @@ uint16_t book(const CyclicReadRequest& request, CyclicReadEntry& entry, Paramete
     return 0;
 }
 
-uint16_t book(const CyclicWriteRequest& request, CyclicWriteEntry& entry, ParameterList& list)
+/// Has the drive find the user's value as soon as it takes the slot.
+void feed(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, uint8_t index)
+{
+    CyclicWriteSlot& slot = object_of(request.axis).mcMod->cyclic.writeSlot[index];
+    if (const void* value = slot.source != nullptr ? slot.source : entry.initial)
+        put_value(request.axis, slot, value, true);
+}
+
+uint16_t book(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, ParameterList& list)
 {
     uint8_t slot = 0;
-    const uint16_t error =
-        CyclicWriteAlloc(request.axis, entry.parId, entry.size, entry.source, slot, entry.valid);
+    uint8_t valid = 0;
+    const uint16_t error = CyclicWriteAlloc(request.axis, entry.parId, entry.size, entry.source, slot, valid);
     if (error != 0)
         return error;
     if (entry.slotIndex != nullptr)
         *entry.slotIndex = slot;
-    if (entry.valid == 0) {
+    feed(request, entry, slot);
+    if (valid == 0) {
         list.set(parid::cyclic_to_drive_index, slot);
         list.set(parid::cyclic_to_drive_parid, entry.parId);
     }
@@ -229,35 +199,35 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
 
 /// Ends a set-up whose list the drive has not taken.
 template <class Request>
-SetupResult list_failed(Request& request, uint16_t fb_id, ListAnswer answer)
+SetupResult list_failed(Request& request, ListAnswer answer)
 {
     take_back(request);
     release_locks(request);
-    return answer == ListAnswer::refused ? SetupResult::aborted : fail(request, list_error(fb_id));
+    return answer == ListAnswer::refused ? SetupResult::aborted : fail(request, request.refusal);
 }
 
 SetupResult configure_read(CyclicReadRequest& request, uint16_t fb_id)
 {
-    if (!request.triggerHeld && is_one_of(releasing_blocks, fb_id))
+    if (!request.triggerHeld)
         return SetupResult::released;
-    if (!request.startLatch && request.triggerLevel)
+    if (request.newEdge)
         return SetupResult::restart;
     std::optional<SetupResult> refused;
-    if (is_one_of(user_parameter_blocks, fb_id))
+    if (request.expectedType)
         refused = check_user_parameter(request);
-    if (!refused && is_one_of(commanding_blocks, fb_id))
+    if (!refused && request.token)
         refused = check_command(request, fb_id);
     return refused ? *refused : configure(request, fb_id, cyclic_setup::read_list);
 }
 
-SetupResult wait_for_read_list(CyclicReadRequest& request, uint16_t fb_id)
+SetupResult wait_for_read_list(CyclicReadRequest& request)
 {
     AxisLock lock(request.axis);
     const ListAnswer answer = lock ? list_answer(request.axis) : ListAnswer::pending;
     if (answer == ListAnswer::pending)
         return SetupResult::busy;
     if (answer != ListAnswer::done)
-        return list_failed(request, fb_id, answer);
+        return list_failed(request, answer);
 
     unlockMcObjParArray(request.axis, request.listKey);
     CyclicDataArea& data = object_of(request.axis).mcMod->cyclic;
@@ -267,10 +237,10 @@ SetupResult wait_for_read_list(CyclicReadRequest& request, uint16_t fb_id)
 }
 
 /// The slots count once the drive has served every record with the new contents.
-SetupResult wait_for_confirmation(CyclicReadRequest& request, uint16_t fb_id)
+SetupResult wait_for_confirmation(CyclicReadRequest& request)
 {
     CyclicDataArea& data = object_of(request.axis).mcMod->cyclic;
-    if (!request.triggerHeld && is_one_of(releasing_blocks, fb_id)) {
+    if (!request.triggerHeld) {
         take_back(request);
         unlockCyclData(request.axis, request.cyclicKey);
         return SetupResult::released;
@@ -282,19 +252,24 @@ SetupResult wait_for_confirmation(CyclicReadRequest& request, uint16_t fb_id)
     for (const CyclicReadEntry& entry : entries(request)) {
         if (const uint16_t error = CyclicReadValid(request.axis, entry.parId, request.mode))
             result = fail(request, error);
+        deliver(request, entry);
     }
     unlockCyclData(request.axis, request.cyclicKey);
     return result;
 }
 
-SetupResult wait_for_write_list(CyclicWriteRequest& request, uint16_t fb_id)
+SetupResult wait_for_write_list(CyclicWriteRequest& request)
 {
+    for (const CyclicWriteEntry& entry : entries(request)) {
+        if (entry.initial != nullptr)
+            feed(request, entry, *entry.slotIndex);
+    }
     AxisLock lock(request.axis);
     const ListAnswer answer = lock ? list_answer(request.axis) : ListAnswer::pending;
     if (answer == ListAnswer::pending)
         return SetupResult::busy;
     if (answer != ListAnswer::done)
-        return list_failed(request, fb_id, answer);
+        return list_failed(request, answer);
 
     SetupResult result = SetupResult::done;
     for (const CyclicWriteEntry& entry : entries(request)) {
@@ -318,8 +293,8 @@ SetupResult CyclicReadInit(CyclicReadRequest& request, uint16_t fb_id)
 {
     switch (request.state) {
     case cyclic_setup::read: return configure_read(request, fb_id);
-    case cyclic_setup::read_list: return wait_for_read_list(request, fb_id);
-    case cyclic_setup::read_confirmation: return wait_for_confirmation(request, fb_id);
+    case cyclic_setup::read_list: return wait_for_read_list(request);
+    case cyclic_setup::read_confirmation: return wait_for_confirmation(request);
     default: return SetupResult::busy;
     }
 }
@@ -327,10 +302,10 @@ SetupResult CyclicReadInit(CyclicReadRequest& request, uint16_t fb_id)
 SetupResult CyclicWriteInit(CyclicWriteRequest& request, uint16_t fb_id)
 {
     if (request.state == cyclic_setup::write_list)
-        return wait_for_write_list(request, fb_id);
+        return wait_for_write_list(request);
     if (request.state != cyclic_setup::write)
         return SetupResult::busy;
-    if (is_one_of(user_parameter_blocks, fb_id)) {
+    if (request.expectedType) {
         if (const auto refused = check_user_parameter(request))
             return *refused;
     }

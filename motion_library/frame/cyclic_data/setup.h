@@ -8,7 +8,10 @@
 ///     switch (CyclicReadInit(request, fb_id::MC_ReadActualTorque)) ...
 #pragma once
 
+#include "error_numbers.h"
+
 #include <cstdint>
+#include <optional>
 
 struct DRX40AXIS_typ;
 
@@ -45,11 +48,8 @@ struct CyclicReadEntry
 {
     uint16_t parId; ///< 0 ends the entries
     uint8_t size;
-    uint8_t valid;         ///< out: the drive had it already
-    void* destination;     ///< 0 = the value area only
-    uint16_t* valueOffset; ///< out; this and the next two may be 0 = not wanted
-    uint8_t* recordIndex;
-    uint8_t* entryIndex;
+    void* destination;     ///< gets the newest value before the set-up is done, and then every one; 0 = none
+    uint16_t* valueOffset; ///< out
 };
 
 /// The parameters that a block wants to read, and what the set-up has to know of the block.
@@ -60,15 +60,16 @@ struct CyclicReadRequest
     uint8_t& listKey;
     uint8_t& cyclicKey;
     uint16_t errorId; ///< out
-    /// The `DataType` that the first entry must have. It counts only for blocks whose parameter the user program names.
-    uint16_t expectedType;
-    uint8_t token; ///< the token of a block that commands the axis
-    uint16_t mode; ///< `cyclic_read_mode`
-    /// A new edge is `triggerLevel` without `startLatch`: pass `call.new_edge()` and false.
-    bool triggerLevel;
-    bool startLatch = true;
-    bool triggerHeld = true;
-    bool asMovement; ///< the list starts a movement
+    /// The `DataType` that the first entry must have when the user program names the parameter. Its length is then
+    /// asked from the drive's tables.
+    std::optional<uint16_t> expectedType;
+    uint16_t refusal = error::parameter_list_failed; ///< the error of a list that the drive has not taken
+    /// The token of a block that commands the axis: it loses the set-up with the axis.
+    std::optional<uint8_t> token;
+    uint16_t mode;           ///< `cyclic_read_mode`
+    bool newEdge;            ///< the block begins anew
+    bool triggerHeld = true; ///< false ends the set-up and takes the slots back
+    bool asMovement;         ///< the list starts a movement
     CyclicReadEntry entry[setup_entries];
 };
 
@@ -83,9 +84,10 @@ struct CyclicWriteEntry
 {
     uint16_t parId;
     uint8_t size;
-    uint8_t valid;      ///< out
-    const void* source; ///< 0 = the value in the slot
-    uint8_t* slotIndex; ///< out, 0 = not wanted
+    const void* source; ///< variable from which every value is taken; 0 = the value in the slot
+    /// Variable that feeds the slot during the set-up, for the drive takes it before the block can. 0 = none.
+    const void* initial;
+    uint8_t* slotIndex; ///< out; needed with `initial`, else 0 = not wanted
 };
 
 /// The parameters that a block wants to write. The members are those of `CyclicReadRequest`.
@@ -96,7 +98,8 @@ struct CyclicWriteRequest
     uint8_t& listKey;
     uint8_t& cyclicKey;
     uint16_t errorId;
-    uint16_t expectedType;
+    std::optional<uint16_t> expectedType;
+    uint16_t refusal = error::parameter_list_failed;
     bool asMovement;
     CyclicWriteEntry entry[setup_entries];
 };

@@ -1,6 +1,9 @@
 #include "frame/cyclic_data/values.h"
 
+#include "frame/cyclic_data/packing.h"
 #include "state/library_records.h"
+
+#include "cyclic_data.h"
 
 #include <algorithm>
 #include <span>
@@ -42,12 +45,29 @@ const CyclicReadSlot* own_slot_of_every_record(const DRX40AXIS_typ* axis, uint16
                                                             : nullptr;
 }
 
+const CyclicReadSlot* own_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t value_offset,
+                               uint16_t mode)
+{
+    return mode == cyclic_read_mode::every_cycle ? own_slot_of_every_record(axis, par_id)
+                                                 : own_read_slot(axis, par_id, value_offset);
+}
+
 CyclicWriteSlot* own_write_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t slot_index)
 {
     if (slot_index >= most_write_slots)
         return nullptr;
     CyclicWriteSlot& slot = object_of(axis).mcMod->cyclic.writeSlot[slot_index];
     return slot.parId == par_id && slot.valid != 0 ? &slot : nullptr;
+}
+
+void put_value(const DRX40AXIS_typ* axis, CyclicWriteSlot& slot, const void* value, bool at_once)
+{
+    const McObj& object = object_of(axis);
+    const uint8_t size = object.mcMod->cyclic.byteMap[slot.offset];
+    copy_value(slot.value, value, size);
+    const nc_cyc_datapoint& frame = object.mcNode->ncModule->cyclic[object.ncObject->channel].to_drive;
+    if (at_once && frame.data != nullptr)
+        copy_value(value_in_frame(frame.data, slot.offset), value, size);
 }
 
 bool put_cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, float value)

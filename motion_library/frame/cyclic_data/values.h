@@ -23,8 +23,14 @@ struct CyclicWriteSlot;
 const CyclicReadSlot* own_read_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t value_offset);
 /// Returns the newest slot of a parameter that was set up for every record, or 0 when it no longer is.
 const CyclicReadSlot* own_slot_of_every_record(const DRX40AXIS_typ* axis, uint16_t par_id);
+/// Does the one or the other, as the `cyclic_read_mode` of the set-up was.
+const CyclicReadSlot* own_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint16_t value_offset,
+                               uint16_t mode);
 /// Returns the confirmed write slot of the parameter at the index that the set-up gave, or 0 when it is no longer there.
 CyclicWriteSlot* own_write_slot(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t slot_index);
+/// Gives a write slot the value that the drive gets from now on. With `at_once` it also goes into the frame that is to leave
+/// next, else the next packing brings it there.
+void put_value(const DRX40AXIS_typ* axis, CyclicWriteSlot&, const void* value, bool at_once);
 /// Puts a value into the confirmed write slot of the parameter. Returns false when the parameter has none.
 bool put_cyclic_value(const DRX40AXIS_typ* axis, uint16_t par_id, float value);
 

@@ -170,17 +170,12 @@ Step read_cyclic(HomeEncoder& home)
 {
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
     CyclicReadRequest request = read_request(home);
-    request.triggerLevel = home.new_edge();
-    request.startLatch = false;
-    request.entry[0] = {.parId = home_bits_parameter(block.DfxIndex),
-                        .size = 1,
-                        .valueOffset = &block.ValueOffset,
-                        .recordIndex = &block.RecordIndex};
+    request.newEdge = home.new_edge();
+    request.entry[0] = {
+        .parId = home_bits_parameter(block.DfxIndex), .size = 1, .valueOffset = &block.ValueOffset};
     if (home.has_record())
-        request.entry[1] = {.parId = home.parameters().position,
-                            .size = 4,
-                            .valueOffset = &home.encoder().valueOffset,
-                            .recordIndex = &home.encoder().recordIndex};
+        request.entry[1] = {
+            .parId = home.parameters().position, .size = 4, .valueOffset = &home.encoder().valueOffset};
     return set_up_reading(home, request, home.restores() ? loading_record : starting);
 }
 

@@ -155,7 +155,7 @@ Step step(Call& call, MC_LimitLoad_typ& block)
     case bending: return bend(call, block);
     case waiting_for_limiter: return call.after_list(limiting, error::parameter_list_failed);
     case limiting: return limit(call, block);
-    default: return call.set_up_status(cyclic_setup::write);
+    default: return call.set_up_status(cyclic_setup::write, call.enabled());
     }
 }
 

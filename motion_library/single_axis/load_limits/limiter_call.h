@@ -96,11 +96,11 @@ public:
         return block.State == waiting_state;
     }
 
-    /// Runs the three states that set up the status.
-    Step set_up_status(uint8_t next_state)
+    /// Runs the three states that set up the status. Without `trigger_held` the block leaves them.
+    Step set_up_status(uint8_t next_state, bool trigger_held = true)
     {
         CyclicReadRequest request = read_request(*this);
-        request.triggerHeld = this->enabled();
+        request.triggerHeld = trigger_held;
         request.entry[0] = {.parId = parid::torque_limiter_status,
                             .size = sizeof(uint16_t),
                             .valueOffset = &block.ValueOffset};

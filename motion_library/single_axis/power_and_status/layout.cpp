@@ -62,7 +62,7 @@ using Block = MC_ReadActualVelocity_typ;
 namespace MC_ReadActualTorque_layout {
 using Block = MC_ReadActualTorque_typ;
     SIZE(32)
-    AT(0, Axis) AT(4, ErrorID) AT(8, Torque) AT(12, AxisLatch) AT(16, ValueOffset) AT(18, RecordIndex)
+    AT(0, Axis) AT(4, ErrorID) AT(8, Torque) AT(12, AxisLatch) AT(16, ValueOffset)
     AT(19, CyclicLockKey) AT(20, ErrorNumber) AT(22, State) AT(23, ListLockKey) AT(24, Enable) AT(25, Valid)
     AT(26, Busy) AT(27, Error) AT(28, ErrorLatch)
 }

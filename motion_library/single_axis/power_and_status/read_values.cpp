@@ -50,8 +50,7 @@ Step set_up_torque(BlockCall<MC_ReadActualTorque_typ>& call, MC_ReadActualTorque
     request.triggerHeld = call.enabled();
     request.entry[0] = {.parId = par_id(call.object(), Slot::motor_torque),
                         .size = sizeof(float),
-                        .valueOffset = &block.ValueOffset,
-                        .recordIndex = &block.RecordIndex};
+                        .valueOffset = &block.ValueOffset};
     const Step step = set_up_reading(call, request, torque_running);
     if (block.State == torque_running)
         call.report(MC_TRC_FB_DONE);
