@@ -46,7 +46,7 @@ Step serve(Call<Hooks>& call, const Wish& wish)
     case Wish::For::list:
         if (!call.ready(can_move))
             return Step::wait;
-        return send_request<Hooks>(call, wish, wish.claims ? claiming_change_answer : change_answer, coupled);
+        return send_list<Hooks>(call, wish, wish.claims ? claiming_change_answer : change_answer, coupled);
     case Wish::For::master_value: return call.go(asking_master_again);
     case Wish::For::rest: return leave_slave_at_rest<Hooks>(call, coupled);
     case Wish::For::end:
@@ -91,7 +91,7 @@ Step stay_coupled(Call<Hooks>& call)
         if (!Hooks::is_ready_for_take_over(call.block))
             return Step::wait;
         return serve<Hooks>(
-            call, {.what = Wish::For::list, .request = request::take_over, .action = ncINIT, .claims = true});
+            call, {.what = Wish::For::list, .id = list_id::take_over, .action = ncINIT, .claims = true});
     case asking_master_again: return ask_master<Hooks>(call, master_answer_again);
     default: return every_record_served(&call.axis(), kept.CyclicMark) ? call.go(coupled) : Step::wait;
     }

@@ -3,7 +3,7 @@
 ///
 /// Beside the members of `frame/block_members.h` (both latches, `MasterParIDLatch`, `Token`, `DeferredError`), the record
 /// keeps the keys `ListLockKey`, `CyclicLockKey`, `MasterListLockKey`, `MasterSendLockKey` and `ReceiveLockKey`, and the
-/// bytes `SendChannel`, `ReceiveChannel`, `CyclicMark` and `Request`.
+/// bytes `SendChannel`, `ReceiveChannel`, `CyclicMark` and `ListId`.
 #pragma once
 
 #include "coupling/automat_list.h"
@@ -67,7 +67,7 @@ struct CouplingKind
     uint8_t automat_states; ///< so many are reset
     uint8_t function_mode = function_mode::keeps_state_limits;
     Again again = Again::stop;
-    /// An edge on a slave that this kind of block couples already changes that coupling, with `request::take_over`. If
+    /// An edge on a slave that this kind of block couples already changes that coupling, with `list_id::take_over`. If
     /// that is refused, the coupling goes on as it was.
     bool takes_over = false;
     /// Losing the slave while it is being halted shows as `CommandAborted`, or as the error of ErrorStop.
@@ -77,12 +77,12 @@ struct CouplingKind
 };
 
 /// The lists of a coupling, as `change`, `sent` and `taken` know them. A block numbers its own from 1.
-namespace request
+namespace list_id
 {
 inline constexpr uint8_t program = 0;
 inline constexpr uint8_t approach = 254;
 inline constexpr uint8_t take_over = 255;
-} // namespace request
+} // namespace list_id
 
 /// What a coupled block wants next. The wish for a list is asked for again in every call until the list is accepted.
 struct Wish
@@ -100,15 +100,15 @@ struct Wish
 
     For what = For::nothing;
     uint16_t error = 0;
-    uint8_t request = 0;
+    uint8_t id = 0; ///< of the list
     ListKind list_kind = ListKind::movement;
     uint16_t action = with_drive_blocks;
     bool claims = false;        ///< the list claims the slave, and its answer makes that the command
     bool resets_shifts = false; ///< see `ResetPhaseAndOffsetShift`
 
-    static constexpr Wish list(uint8_t request, ListKind kind = ListKind::movement)
+    static constexpr Wish list(uint8_t id, ListKind kind = ListKind::movement)
     {
-        return {.what = For::list, .request = request, .list_kind = kind};
+        return {.what = For::list, .id = id, .list_kind = kind};
     }
     static constexpr Wish halt(uint16_t error) { return {.what = For::halt, .error = error}; }
 };
@@ -192,7 +192,7 @@ struct CouplingHooks
 
     /// Enters what a `Wish` or a take-over has asked for. A list without entries is not sent, and counts as taken.
     static uint16_t change(Block&, AutomatList&, uint8_t) { return 0; }
-    /// The manager has accepted the list of a request, or there was nothing to send.
+    /// The manager has accepted such a list, or the program, or there was nothing to send.
     static void sent(Block&, uint8_t) {}
     /// The drive has taken it. Only `For::nothing`, `For::halt` and `For::stop` may be wished here.
     static Wish taken(Block&, uint8_t) { return {}; }

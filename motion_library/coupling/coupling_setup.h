@@ -229,7 +229,7 @@ template <class Hooks>
 std::optional<Step> unconfirmed(Call<Hooks>& call, uint16_t axis_state)
 {
     const CouplingErrors& errors = Hooks::kind.errors;
-    const bool approach = call.kept.Request == request::approach;
+    const bool approach = call.kept.ListId == list_id::approach;
     switch (call.take_start_answer(axis_state)) {
     case StartAnswer::pending: return Step::wait;
     case StartAnswer::confirmed: return std::nullopt;
@@ -251,9 +251,9 @@ Step end_failed_start(Call<Hooks>& call)
     if (!every_record_served(&call.axis(), call.kept.CyclicMark))
         return Step::wait;
     if (!moves(call.axis()))
-        return release_and_fail(call, call.kept.Request == request::approach ? kind.errors.approach_at_rest
-                                                                             : kind.errors.start_at_rest);
-    if (call.kept.Request == request::take_over)
+        return release_and_fail(call, call.kept.ListId == list_id::approach ? kind.errors.approach_at_rest
+                                                                            : kind.errors.start_at_rest);
+    if (call.kept.ListId == list_id::take_over)
         return call.fail_at_once(kind.errors.list);
     const AxisLock lock(&call.axis());
     if (!lock)
@@ -272,7 +272,7 @@ Step send_approach(Call<Hooks>& call)
         return Step::wait;
     if (const uint16_t error = Hooks::approach(call.block, list))
         return call.fail(error);
-    call.kept.Request = request::approach;
+    call.kept.ListId = list_id::approach;
     return call.send(list, ListKind::movement, approach_answer);
 }
 
@@ -329,14 +329,14 @@ Step take_master_answer(Call<Hooks>& call)
 /// Enters what stands in front of a program.
 void begin_program(AutomatList&, const CouplingKind&, const DRX40AXIS_typ& slave);
 
-/// The drive has the list of `Request`, or there was nothing to send.
+/// The drive has the list `ListId`, or there was nothing to send.
 template <class Hooks>
-Step request_taken(Call<Hooks>& call, uint8_t next_state)
+Step list_taken(Call<Hooks>& call, uint8_t next_state)
 {
-    if (call.kept.Request == request::program)
+    if (call.kept.ListId == list_id::program)
         call.object().autParFbId = call.fb_id();
     call.kept.CyclicMark = cyclic_mark(&call.axis());
-    const Wish wish = Hooks::taken(call.block, call.kept.Request);
+    const Wish wish = Hooks::taken(call.block, call.kept.ListId);
     if (wish.what == Wish::For::nothing)
         return call.go(next_state, Step::wait);
     if (wish.what != Wish::For::stop)
@@ -347,7 +347,7 @@ Step request_taken(Call<Hooks>& call, uint8_t next_state)
 
 /// Builds and sends the program or a change. An empty list needs no answer, and goes on in `empty_state`.
 template <class Hooks>
-Step send_request(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
+Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
 {
     ParameterList list = call.list();
     if (!list)
@@ -357,13 +357,13 @@ Step send_request(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uin
         return Step::wait;
 
     AutomatList automat(list, call.axis());
-    const bool program = wish.request == request::program;
+    const bool program = wish.id == list_id::program;
     if (program)
         begin_program(automat, Hooks::kind, call.axis());
     const uint16_t error =
-        program ? Hooks::program(call.block, automat) : Hooks::change(call.block, automat, wish.request);
+        program ? Hooks::program(call.block, automat) : Hooks::change(call.block, automat, wish.id);
     if (error != 0)
-        return wish.request == request::take_over ? call.fail_at_once(error) : call.fail(error);
+        return wish.id == list_id::take_over ? call.fail_at_once(error) : call.fail(error);
 
     const bool empty = list.count() == 0;
     if (!empty) {
@@ -376,8 +376,8 @@ Step send_request(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uin
     if (shifts)
         note_shift_reset(&call.axis(), *shifts);
     master_of(call.block).publish(Hooks::max_master_speed(call.block));
-    call.kept.Request = wish.request;
-    Hooks::sent(call.block, wish.request);
+    call.kept.ListId = wish.id;
+    Hooks::sent(call.block, wish.id);
     if (!empty)
         return Step::wait;
 
@@ -385,7 +385,7 @@ Step send_request(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uin
     const bool confirms = wish.claims || (program && call.kept.Token != 0);
     if (confirms && !confirm_command(call.object(), call.fb_id(), call.kept.Token, Hooks::kind.axis_state))
         return call.aborted();
-    return request_taken<Hooks>(call, empty_state);
+    return list_taken<Hooks>(call, empty_state);
 }
 
 template <class Hooks>
@@ -395,8 +395,8 @@ Step send_program(Call<Hooks>& call)
         return *step;
     if (!Hooks::is_ready_for_program(call.block))
         return Step::wait;
-    constexpr Wish program = {.what = Wish::For::list, .request = request::program, .resets_shifts = true};
-    return send_request<Hooks>(call, program, program_answer, first_values);
+    constexpr Wish program = {.what = Wish::For::list, .id = list_id::program, .resets_shifts = true};
+    return send_list<Hooks>(call, program, program_answer, first_values);
 }
 
 /// Takes the answer to a list that claims nothing. A slave that the block commands is not left to itself.
@@ -409,7 +409,7 @@ Step take_plain_answer(Call<Hooks>& call, uint8_t next_state)
     if (call.commands() && call.object().axisState == state_error_stop)
         return call.fail_at_once(Hooks::kind.errors.error_stop_at_answer);
     if (answer == ListAnswer::done)
-        return request_taken<Hooks>(call, next_state);
+        return list_taken<Hooks>(call, next_state);
     if (answer == ListAnswer::refused && (!call.commands() || is_stopped(call.object())))
         return call.aborted();
     return call.fail(Hooks::kind.errors.list);
@@ -419,7 +419,7 @@ template <class Hooks>
 Step take_claiming_answer(Call<Hooks>& call, uint8_t next_state)
 {
     const auto step = unconfirmed<Hooks>(call, Hooks::kind.axis_state);
-    return step ? *step : request_taken<Hooks>(call, next_state);
+    return step ? *step : list_taken<Hooks>(call, next_state);
 }
 
 /// Runs the states below `first_values`.

@@ -16,7 +16,7 @@ namespace
 struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
 {
     static constexpr uint8_t ramping_down = in_gear + 1;
-    static constexpr uint8_t update = 1; ///< the block's only request
+    static constexpr uint8_t update = 1; ///< the block's only list of its own
     static constexpr float jolt_time_limit = 10;
 
     static constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::reads, Stage::program};
@@ -162,10 +162,10 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
         block.SignalWanted = false;
     }
 
-    static Wish taken(Block& block, uint8_t request)
+    static Wish taken(Block& block, uint8_t wanted)
     {
         block.Started = true;
-        block.UpdateDone = request == update || block.UpdateLatch == edge::level;
+        block.UpdateDone = wanted == update || block.UpdateLatch == edge::level;
         return {};
     }
 

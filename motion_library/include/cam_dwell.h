@@ -64,7 +64,7 @@ struct MC_KQ_CamDwell_typ
     uint8_t CyclicMark;
     uint8_t MasterListLockKey;
     uint16_t CamTypeOffset;
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t MasterSendLockKey;
     uint8_t SendChannel;
     uint8_t ReceiveChannel;
@@ -136,7 +136,7 @@ struct MC_KQ_AutoCamDwell_typ
     uint16_t ErrorNumber;
     uint16_t DeferredError;
     int32_t ConfirmedDwell; ///< the dwell that the drive has
-    uint8_t Request;
+    uint8_t ListId;
     bool EnableFell;
     uint8_t reserved_118[10];
     uint16_t StateOffset; ///< place of the automat's state in the cyclic values

@@ -63,7 +63,7 @@ struct MC_CamIn_typ
     int32_t MasterValue;        ///< value of `MasterParID` at the start
     uint32_t FirstPeriodNumber; ///< that count during the earliest period in which the block's cam can run
     uint16_t StateOffset;       ///< this and the other two offsets: places in the cyclic values
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t ReceiveLockKey;
     uint16_t CamIndexOffset;
     uint8_t CyclicMark;

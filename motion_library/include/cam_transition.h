@@ -109,7 +109,7 @@ struct MC_KQ_CamTransition_typ
     uint16_t CamTypeOffset;
     uint16_t SpeedOffset;
     uint8_t CyclicMark;
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t ChangeOver;
     uint8_t LastPlace;
     uint8_t MasterSendLockKey;

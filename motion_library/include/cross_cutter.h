@@ -109,7 +109,7 @@ struct MC_KQ_CrossCutterControl_typ
         uint8_t LastState;    ///< of the automat
         uint8_t UpdateLatch;
         uint8_t State;
-        uint8_t Request;
+        uint8_t ListId;
         uint8_t Token;
         uint8_t AbortLatch;
         uint8_t CyclicMark;

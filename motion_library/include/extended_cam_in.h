@@ -98,7 +98,7 @@ struct MC_KQ_CamIn_typ
         uint8_t CyclicLockKey;
         uint8_t SendChannel;
         uint8_t ReceiveChannel;
-        uint8_t Request;
+        uint8_t ListId;
         uint8_t State;
         uint8_t Token;
         // Places in the cyclic values.

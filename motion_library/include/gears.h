@@ -38,7 +38,7 @@ struct MC_GearIn_typ
     float DriveMasterSpeed;
     uint16_t ErrorNumber;
     uint16_t StateOffset; ///< place of the automat's state in the cyclic values
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t MasterListLockKey;
     uint8_t SendChannel;
     uint8_t ReceiveChannel;
@@ -148,7 +148,7 @@ struct MC_GearInPos_typ
     uint8_t MasterSendLockKey;
     uint8_t MasterListLockKey;
     uint16_t StateOffset; ///< place of the automat's state in the cyclic values
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t SendChannel;
     uint8_t ReceiveChannel;
     uint8_t State;
@@ -228,7 +228,7 @@ struct MC_KQ_GearIn_typ
     uint8_t MasterListLockKey;
     uint8_t ListLockKey;
     uint16_t StateOffset; ///< place of the automat's state in the cyclic values
-    uint8_t Request;
+    uint8_t ListId;
     uint8_t CyclicLockKey;
     uint16_t reserved_98;
     uint16_t DeferredError;

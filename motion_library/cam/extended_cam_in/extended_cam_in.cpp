@@ -16,7 +16,7 @@ namespace motion_library::extended_cam_in
 namespace
 {
 
-enum Request : uint8_t
+enum OwnList : uint8_t
 {
     update = 1,
     start,
@@ -207,10 +207,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         return 0;
     }
 
-    static Wish claiming(Request request)
-    {
-        return {.what = Wish::For::list, .request = request, .claims = true};
-    }
+    static Wish claiming(OwnList list) { return {.what = Wish::For::list, .id = list, .claims = true}; }
 
     static Wish wish_for_command(Block& block)
     {
@@ -297,7 +294,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
 
     static Wish taken(Block& block, uint8_t wanted)
     {
-        if (wanted == request::program || wanted == reload || wanted == update)
+        if (wanted == list_id::program || wanted == reload || wanted == update)
             block.Internal.GridStart = object_of(block.Internal.SlaveLatch).automat.startPosition;
         if (wanted == update)
             block.ParametersUpdated = !edge::waits(block.Internal.UpdateLatch);

@@ -15,11 +15,11 @@ using namespace wiring;
 
 inline constexpr uint8_t waiting = 0; ///< state of the automat
 
-enum Request : uint8_t
+enum OwnList : uint8_t
 {
     update = 1,
     commands,
-    first_own_request
+    first_further_list
 };
 
 inline constexpr auto start_request = dfx::var::variable0_i2;

@@ -38,9 +38,9 @@ enum AutomatState : uint8_t
     foreign_state = state_count
 };
 
-enum OwnRequest : uint8_t
+enum FurtherList : uint8_t
 {
-    new_factor = first_own_request,
+    new_factor = first_further_list,
     release_change,  ///< gives the signal, and the repeated state its new cam
     withdraw_signal, ///< because the automat has left the cam
     make_way         ///< withdraws the signal for a further update
@@ -526,9 +526,9 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         show_update(block);
         if (wish.what == Wish::For::nothing)
             wish = holds_update_back(block) ? watch_commands(block) : Hooks::watch(block);
-        if (wish.request == update && block.ChangeOver == signalled)
+        if (wish.id == update && block.ChangeOver == signalled)
             return Wish::list(make_way, ListKind::movement_no_shadows);
-        if (wish.request == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
+        if (wish.id == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
             return Wish::halt(error::init_axis_coupling_active);
         return wish.what == Wish::For::nothing ? follow_speed(block) : wish;
     }
@@ -551,7 +551,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     {
         block.EntryAsked = block.EntryAsked || (wanted == commands && edge::waits(block.StartLatch));
         Hooks::sent(block, wanted);
-        if (wanted == request::program || wanted == update || wanted == new_factor) {
+        if (wanted == list_id::program || wanted == update || wanted == new_factor) {
             block.SentMasterFactor = block.DriveMasterFactor;
             block.SentGap = block.NewGap;
         }
@@ -560,7 +560,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     static Wish taken(Block& block, uint8_t wanted)
     {
         const CamAutParShadow& drive = drive_of(block);
-        if (wanted == request::program) {
+        if (wanted == list_id::program) {
             block.NextEntry = drive.startPosition;
         } else if (wanted == release_change && block.ListChangesAutomat) {
             block.ChangeOver = signalled;

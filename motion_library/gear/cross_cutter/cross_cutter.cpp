@@ -18,9 +18,9 @@ namespace
 
 enum : uint8_t
 {
-    update_request = 1,
-    start_request,
-    signal_request
+    update_list = 1,
+    start_list,
+    signal_list
 };
 
 AutomatStatus status_of(const Block& block)
@@ -301,32 +301,32 @@ struct CrossCutter : CouplingHooks<Block>
             const bool is_held = is_parked && kept.UpdateWaits && kept.Values.Offset != kept.KnifeOffset;
             const bool must_change = kept.Started && kept.Cutting == is_parked && !is_held;
             if (must_change != kept.ChangeSignalled)
-                return Wish::list(signal_request);
+                return Wish::list(signal_list);
             if (!kept.Started && kept.Cutting && !kept.UpdateWaits)
-                return Wish::list(start_request);
+                return Wish::list(start_list);
         }
         if (!kept.UpdateWaits || update_would_race_offset(block))
             return {};
-        return {.what = Wish::For::list, .request = update_request, .resets_shifts = !kept.Started};
+        return {.what = Wish::For::list, .id = update_list, .resets_shifts = !kept.Started};
     }
 
-    static uint16_t change(Block& block, AutomatList& automat, uint8_t request)
+    static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
     {
-        switch (request) {
-        case update_request: add_update(block, automat); break;
-        case start_request: add_start(block, automat); break;
+        switch (wanted) {
+        case update_list: add_update(block, automat); break;
+        case start_list: add_start(block, automat); break;
         default: add_signal(block, automat); break;
         }
         return 0;
     }
 
-    static void sent(Block& block, uint8_t request)
+    static void sent(Block& block, uint8_t wanted)
     {
         auto& kept = block.Internal;
-        if (request == signal_request) {
+        if (wanted == signal_list) {
             kept.ChangeSignalled = !kept.ChangeSignalled;
             kept.SignalledWhileCutting = !kept.Cutting;
-        } else if (request == update_request) {
+        } else if (wanted == update_list) {
             kept.UpdateWaits = false;
             kept.OffsetSignalled |= needs_offset_signal(block);
             kept.ProgrammedOffset = kept.Values.Offset;
@@ -335,9 +335,9 @@ struct CrossCutter : CouplingHooks<Block>
         }
     }
 
-    static Wish taken(Block& block, uint8_t request)
+    static Wish taken(Block& block, uint8_t wanted)
     {
-        block.DataUpdated = block.DataUpdated || request == update_request;
+        block.DataUpdated = block.DataUpdated || wanted == update_list;
         return {};
     }
 
