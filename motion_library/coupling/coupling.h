@@ -48,13 +48,14 @@ Step serve(Call<Hooks>& call, const Wish& wish)
             return Step::wait;
         return send_list<Hooks>(call, wish, wish.claims ? claiming_change_answer : change_answer, coupled);
     case Wish::For::master_value: return call.go(asking_master_again);
-    case Wish::For::rest: return leave_slave_at_rest<Hooks>(call, coupled);
+    case Wish::For::rest:
     case Wish::For::end:
         // The list of another block may be what has ended the coupling. Its answer decides whether this is an abort.
         if (!call.claimed() && call.object().parArrayLock.count != 0)
             return Step::wait;
-        return wish.error != 0 ? release_and_fail(call, wish.error)
-                               : leave_slave_at_rest<Hooks>(call, idle_state);
+        if (wish.error != 0)
+            return release_and_fail(call, wish.error);
+        return leave_slave_at_rest<Hooks>(call, wish.what == Wish::For::rest ? uint8_t{coupled} : idle_state);
     case Wish::For::halt: return call.fail(wish.error);
     default: call.kept.DeferredError = wish.error; return call.go(stopping);
     }

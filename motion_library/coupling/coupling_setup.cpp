@@ -10,6 +10,7 @@ void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AX
         automat.reset(kind.automat_states).set_function_mode(kind.function_mode);
     else if (kind.again != Again::nothing && is_real(slave))
         automat.command(ncSTOP);
+    automat.lock(automat_lock::none); // `MC_KQ_AutCommand` may have left it set
 }
 
 } // namespace motion_library::coupling

@@ -91,7 +91,7 @@ struct GearHooks : CouplingHooks<Record>
 
         // A start from rest takes a few cycles, after which the slave would make up the master's way in one step.
         moving = moving || phase_may_run_on(block.SlaveLatch);
-        automat.lock(automat_lock::none).master(master_of(block).source());
+        automat.master(master_of(block).source());
         add_master_speed(block, automat);
         automat.set(aut::start_distance, moving ? online_start : 0);
         automat.set(aut::start_state, moving ? catching_up : waiting);

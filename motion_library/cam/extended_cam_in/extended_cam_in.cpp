@@ -154,12 +154,24 @@ struct ExtendedCamIn : CouplingHooks<Block>
         return convert(block);
     }
 
+    /// An end takes back a start that still waits. A slave that is not coupled then has nothing to end.
+    static void call_off_start(Block& block)
+    {
+        auto& kept = block.Internal;
+        edge::take(kept.StartLatch);
+        edge::take(kept.RestartLatch);
+        if (!has_slave(block))
+            edge::take(kept.EndLatch);
+    }
+
     static void notice(Block& block)
     {
         auto& kept = block.Internal;
         edge::note(kept.UpdateLatch, block.UpdateParameters);
+        const bool start_waited = edge::waits(kept.StartLatch) || edge::waits(kept.RestartLatch);
+        if (edge::note(kept.EndLatch, block.EndCoupling && block.Active) && start_waited)
+            call_off_start(block);
         edge::note(kept.StartLatch, block.StartCoupling && block.Active);
-        edge::note(kept.EndLatch, block.EndCoupling && block.Active);
         edge::note(kept.RestartLatch, block.RestartCoupling && block.Active);
         if (!block.UpdateParameters || edge::waits(kept.UpdateLatch))
             block.ParametersUpdated = false;
@@ -245,13 +257,17 @@ struct ExtendedCamIn : CouplingHooks<Block>
     {
         auto& kept = block.Internal;
         keep_grid_near_master(block);
+        const AutomatStatus status = status_of(block);
+        const bool has_ended = has_slave(block) && !status.runs();
+        const bool called_off = has_ended && edge::take(kept.EndLatch);
+        // No signal leads from a lead-out back to where a direct start enters the cam: that waits for its end.
+        const bool ends_first = status.runs() && status.state == leading_out && starts_directly(kept.Mode);
         const bool signalled = std::exchange(kept.StartWasSignal, false);
-        if (has_slave(block) && !status_of(block).runs()) {
-            if (signalled && status_of(block).status == automat_status::stopped) // it came too late
-                kept.StartLatch |= edge::waiting;
+        if (signalled && !called_off && (status.status == automat_status::stopped || ends_first))
+            kept.StartLatch |= edge::waiting; // the signal came too late
+        if (has_ended)
             return {.what = coupling::moves(*kept.SlaveLatch) ? Wish::For::nothing : Wish::For::rest};
-        }
-        const bool starts = edge::waits(kept.StartLatch);
+        const bool starts = edge::waits(kept.StartLatch) && !ends_first;
         const bool is_wanted = starts || edge::waits(kept.RestartLatch) || edge::waits(kept.UpdateLatch);
         if (is_wanted && has_program(block) && !is_loaded(block) && !has_slave(block))
             return Wish::list(reload);
@@ -269,7 +285,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         case update: add_update(block, automat); break;
         case start: add_start(block, automat, has_slave(block)); break;
         case finish: add_end(block, automat); break;
-        case reload: add_program(block, automat); break;
+        case reload: add_program(block, automat.lock(automat_lock::none)); break;
         default:
             disarm_exit(block, automat.list());
             automat.command(automat_restart);

@@ -160,13 +160,12 @@ void add_states(const Block& block, AutomatList& automat, bool started)
                     {before_state, at_once, end}});
 }
 
-/// A direct start makes no change of state, at which an update under the lock would take effect, and nothing has taken the
-/// signals of the last end back.
-void prepare_direct_start(const Block& block, AutomatList& automat)
+/// A direct start makes no change of state, at which an update under the lock would take effect.
+void enter_factors_at_once(const Block& block, AutomatList& automat)
 {
     const StretchedCam& cam = block.Internal.Cam;
     automat.state(repeating).set(aut::master_factor, cam.MasterFactor, Entering::everything);
-    automat.set(aut::slave_factor, cam.SlaveFactor, Entering::everything).reset_signals(automat_signal::all);
+    automat.set(aut::slave_factor, cam.SlaveFactor, Entering::everything);
 }
 
 /// Returns how far into the cam the master's value is.
@@ -214,7 +213,7 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
 
 void add_program(const Block& block, AutomatList& automat)
 {
-    automat.lock(automat_lock::none).master(master_of(block).source());
+    automat.master(master_of(block).source());
     add_start_conditions(block, automat);
     add_states(block, automat, false);
     add_application_inputs(block, drive_blocks_of(block), automat.list());
@@ -233,10 +232,15 @@ void add_update(const Block& block, AutomatList& automat)
 void add_start(const Block& block, AutomatList& automat, bool running)
 {
     disarm_exit(block, automat.list()); // first, so that its signal can't come after the reset
-    if (!starts_directly(block.Internal.Mode))
+    // A halted automat goes on watching the master, and would use the signal up before it is started anew.
+    if (!running && is_real(*block.Internal.SlaveLatch))
+        automat.command(ncSTOP);
+    if (starts_directly(block.Internal.Mode))
+        automat.reset_signals(automat_signal::all); // nothing else takes back those of the last end
+    else
         automat.reset_signals(automat_signal::all & ~enter_signal).set_signals(enter_signal);
-    else if (!running)
-        prepare_direct_start(block, automat);
+    if (starts_directly(block.Internal.Mode) && !running)
+        enter_factors_at_once(block, automat);
     automat.set(aut::start_distance, start_distance(block));
     if (!running)
         automat.set(aut::start_position, block.Internal.GridStart).command(ncSTART);

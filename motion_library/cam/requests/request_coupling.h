@@ -132,7 +132,7 @@ struct Hooks : CouplingHooks<Record>
         using namespace event_attribute;
         const MasterLink link = master_of(block);
 
-        automat.lock(automat_lock::none).master(link.source());
+        automat.master(link.source());
         automat.set(aut::start_position,
                     link.start_position(block.DriveStartPosition - block.DriveLeadInMaster));
         automat.set(aut::start_mode, automat_start_mode::keep_grid)

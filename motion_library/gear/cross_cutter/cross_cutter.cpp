@@ -265,7 +265,7 @@ struct CrossCutter : CouplingHooks<Block>
     {
         if (start_mode(block) != cut_mode::restart)
             aim_at_first_cut(block);
-        add_program(block, automat.lock(automat_lock::none), false);
+        add_program(block, automat, false);
         if (block.Internal.Cutting)
             add_start(block, automat);
         return 0;

@@ -111,7 +111,7 @@ TEST_F(GearAndCamLists, TheProgramOfTheGearAtPositionAndItsHalt)
     call(MC_GearInPos, at_position);
     // clang-format off
     EXPECT_EQ(last_list(), (Entries{
-        {194, 255}, {194, 0}, {194, 1}, {194, 2}, {920, 2}, {503, 412}, {504, 1000}, {505, 1}, {506, real(2000)},
+        {194, 255}, {194, 0}, {194, 1}, {194, 2}, {920, 2}, {527, 0}, {503, 412}, {504, 1000}, {505, 1}, {506, real(2000)},
         {513, 10}, {515, 1},
         {507, 1}, {509, 65534}, {519, 102}, {520, 255}, {510, 30}, {511, 500}, {512, 625}, {764, real(40'000)},
         {766, real(90'000)}, {768, real(90'000)}, {508, 0}, {513, 12}, {514, 12}, {515, 2},
@@ -178,9 +178,9 @@ TEST_F(GearAndCamLists, TheProgramOfTheCamItsChangesAndItsHalt)
     call(MC_CamIn, cam);
     EXPECT_EQ(object.axisState, state_cam_coupling);
     const Entries program = last_list();
-    ASSERT_EQ(program.size(), 68U);
-    EXPECT_EQ(Entries(program.begin() + 5, program.begin() + 9),
-              (Entries{{920, 1}, {503, 412}, {504, 1000}, {505, 1}}));
+    ASSERT_EQ(program.size(), 69U);
+    EXPECT_EQ(Entries(program.begin() + 5, program.begin() + 10),
+              (Entries{{920, 1}, {527, 0}, {503, 412}, {504, 1000}, {505, 1}}));
     EXPECT_EQ(Entries(program.end() - 2, program.end()), (Entries{{518, 15}, {502, 260}}));
 
     const auto change_to = [&](uint8_t table_id) {

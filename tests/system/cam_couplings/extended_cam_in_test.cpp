@@ -195,6 +195,98 @@ TEST(ExtendedCamIn, ADirectStartKnowsNothingOfTheLastEndAndHasTheLastUpdate)
     m.expect_no_trouble();
 }
 
+TEST(ExtendedCamIn, ADirectStartTakesAnEndBackAndWaitsForALeadOutThatHasBegun)
+{
+    Machine m(led);
+    m.block.CouplingMode = cam_coupling_mode::direct_with_lead_out;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1200);
+    m.command(m.block.EndCoupling);
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 2500, 1250);
+
+    m.command(m.block.EndCoupling);
+    m.slave_at(3200);
+    EXPECT_TRUE(m.block.InLeadOut);
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 3400, 1500 + 100);
+    EXPECT_SLAVE_AT(m, 4200, 1600 + 400);
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, NoStartIsLostAfterOneThatWasCalledOff)
+{
+    Machine m(plain, {.slave_axis = {.acceleration_limit = 1e6F}});
+    m.block.CamTableID = cam_table_id::line;
+    m.block.MasterStartPosition = 0;
+    m.block.MasterFactor = 50; // the start position comes again so often
+    m.block.SlaveFactor = 1;
+    m.run_at(m.master, 1000);
+    for (int place = 0; place < 50; ++place) {
+        SCOPED_TRACE(place);
+        m.block.Enable = true;
+        ASSERT_TRUE(m.until([&] { return m.block.Active; }));
+        m.pulse(m.block.StartCoupling);
+        ASSERT_TRUE(
+            m.until([&] { return m.slave.axis->plcopen_state == plcopen_state::synchronized_motion; }));
+        m.disable();
+        m.block.Enable = true;
+        ASSERT_TRUE(m.until([&] { return m.block.Active; }));
+        ASSERT_TRUE(m.until([&] { return m.master.position() % 50 == place; }));
+        m.pulse(m.block.StartCoupling);
+        m.plc.cycles(150);
+        ASSERT_TRUE(m.block.InCam);
+        m.disable();
+    }
+    m.expect_no_trouble();
+}
+
+TEST(ExtendedCamIn, TheLastOfSeveralQuickCommandsCounts)
+{
+    Machine m(plain, {.slave_axis = {.acceleration_limit = 1e6F}});
+    m.block.CamTableID = cam_table_id::line;
+    m.block.MasterFactor = m.block.SlaveFactor = 50;
+    m.run_at(m.master, 1000);
+    m.enable();
+    for (int gaps = 0; gaps < 72; ++gaps) {
+        const bool coupled = gaps >= 36;
+        SCOPED_TRACE(testing::Message() << (coupled ? "coupled, " : "at rest, ") << gaps);
+        if (coupled) {
+            m.pulse(m.block.StartCoupling);
+            ASSERT_TRUE(m.until([&] { return m.block.InCam; }, std::chrono::seconds(1)));
+            m.pulse(m.block.EndCoupling);
+            m.plc.cycles(gaps % 6);
+        }
+        m.pulse(m.block.StartCoupling);
+        m.plc.cycles(gaps / 6 % 6);
+        m.pulse(m.block.EndCoupling);
+        m.plc.cycles(200);
+        ASSERT_TRUE(m.block.Active && !m.block.InSync) << m.block.ErrorID;
+        ASSERT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+    }
+}
+
+TEST(ExtendedCamIn, AHaltIsAnAbortAlsoWhenTheSlaveRestsBeforeItsBlockHasTheAnswer)
+{
+    for (const int task_class : {1, 2, 3}) {
+        SCOPED_TRACE(task_class);
+        Machine m(plain, {.slave_axis = {.acceleration_limit = 1e6F}});
+        m.block.CamTableID = slope;
+        m.enable();
+        m.command(m.block.StartCoupling);
+        m.slave_at(1050);
+        m.run_at(m.master, 200);
+        ASSERT_TRUE(m.block.InCam);
+        MC_Halt_typ halt{.Axis = m.slave, .Deceleration = 1e6F, .Execute = true};
+        const int program = m.use(halt, task_class);
+        ASSERT_TRUE(m.until([&] { return halt.Done; })) << halt.ErrorID;
+        m.plc.cycles(2);
+        EXPECT_TRUE(m.block.CommandAborted && !m.block.Standby);
+        m.plc.end_program(program);
+    }
+}
+
 TEST(ExtendedCamIn, AnUpdateCountsFromTheNextPassAndAWrongOneHalts)
 {
     Machine m(plain);
