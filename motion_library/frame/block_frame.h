@@ -321,11 +321,11 @@ public:
     }
 
     /// Ends the block's command. An axis that it still commands is at rest then, unless it has been stopped.
-    void release(const AxisLock&)
+    void release(const AxisLock& lock)
     {
         McObj& own = object();
-        if (commands() && own.axisState != state_error_stop && own.axisState != state_stopping)
-            own.axisState = state_at_rest(axis());
+        if (commands() && own.axisState != state_stopping)
+            enter_state(lock, own, state_at_rest(axis()));
         release_command(own, fb_id(), kept.Token);
     }
 

@@ -13,7 +13,20 @@ uint8_t new_token(McObj& object)
     return object.lastToken;
 }
 
+void put_into_state(McObj& object, uint16_t state)
+{
+    if (state == state_error_stop)
+        enter_error_stop(object);
+    else if (object.axisState != state_error_stop)
+        object.axisState = state;
+}
+
 } // namespace
+
+void enter_state(const AxisLock&, McObj& object, uint16_t state) { put_into_state(object, state); }
+void enter_state(const ParameterList&, McObj& object, uint16_t state) { put_into_state(object, state); }
+
+void leave_error_stop(const AxisLock&, McObj& object, uint16_t state) { object.axisState = state; }
 
 void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state)
 {

@@ -2,13 +2,24 @@
 /// taken its list it *confirms*, and from then on it *commands* the axis until it *releases* it or another one confirms.
 /// Whoever had the axis before sees that its token no longer counts. Token 0 owns nothing.
 ///
-/// Blocks use these through `BlockCall`. The functions that write need the object lock.
+/// Blocks use these through `BlockCall`. Which one to ask:
+///
+/// | while the block | it asks | because |
+/// |---|---|---|
+/// | waits with its command, or builds its list | `stopped` | a stop also ends what has not begun |
+/// | waits for the answer to its first list | `claimed` | of several blocks that claim, the last one gets the axis |
+/// | sees the drive carry out its command | `commands` | another one's claim may yet come to nothing |
+/// | changes a command that the drive carries out | `owns_axis` | it may have lost the axis or the new claim, but not both |
+///
+/// The functions that write need the object lock. Only the begin hook writes without it: it can't wait.
 #pragma once
 
 #include "state/library_records.h"
 
 namespace motion_library
 {
+
+class ParameterList;
 
 /// Returns whether nobody has claimed, stopped or begun to home the axis since the block's claim.
 inline bool is_claimed(const McObj& object, uint16_t fb_id, uint8_t token)
@@ -46,13 +57,19 @@ inline bool is_stopped(const McObj& object, uint8_t mark)
     return is_stopped(object) || (mark != 0 && mark != stop_mark(object));
 }
 
-/// Puts the axis into ErrorStop. Its block keeps the command, and learns the reason from the state.
+/// Puts the axis into ErrorStop. Its block keeps the command, and learns the reason from the state. For the begin hook; a
+/// block calls `enter_state`.
 inline void enter_error_stop(McObj& object)
 {
     if (object.axisState != state_error_stop)
         ++object.stopCount;
     object.axisState = state_error_stop;
 }
+
+/// Puts the axis into a state. It stays in ErrorStop, though, until `MC_Reset` calls `leave_error_stop`.
+void enter_state(const AxisLock&, McObj&, uint16_t state);
+void enter_state(const ParameterList&, McObj&, uint16_t state);
+void leave_error_stop(const AxisLock&, McObj&, uint16_t state);
 
 /// Claims the axis for a command that will put it into `state`. Needs the list lock too, so that no list of another block
 /// is on its way. A block that commands the axis goes on doing so with its new token.

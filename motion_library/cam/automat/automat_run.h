@@ -188,7 +188,7 @@ Step come_to_rest(BlockCall<Block>& call)
         return lose_halt(call);
     if (coupling::moves(call.axis()))
         return Step::wait;
-    slave.axisState = state_at_rest(call.axis());
+    enter_state(lock, slave, state_at_rest(call.axis()));
     release_command(slave, slave.cmdFbId, call.block.StartToken);
     return end_halt(call);
 }

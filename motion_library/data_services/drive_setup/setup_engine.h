@@ -161,21 +161,22 @@ private:
     }
 
     /// Takes the axis for the function, and again after `MC_Stop` or `MC_Reset` has let go of it.
-    void take_axis(const AxisLock&)
+    void take_axis(const AxisLock& lock)
     {
         McObj& own = object();
         if (own.axisState == state_homing_by_drive || own.axisState == state_error_stop ||
             own.axisState == state_stopping)
             return;
         kept.Token = seize_axis(own, Function::fb_id);
-        own.axisState = own.axisStateRequest = state_homing_by_drive;
+        enter_state(lock, own, state_homing_by_drive);
+        own.axisStateRequest = state_homing_by_drive;
     }
 
     /// Leaves the axis Disabled, also after the function of another block, which may no longer be called.
-    void leave_axis(const AxisLock&)
+    void leave_axis(const AxisLock& lock)
     {
         if (object().axisState == state_homing_by_drive)
-            object().axisState = state_disabled;
+            enter_state(lock, object(), state_disabled);
         if (object().axisStateRequest == state_homing_by_drive)
             object().axisStateRequest = state_disabled;
         release_command(object(), Function::fb_id, kept.Token);

@@ -15,7 +15,7 @@ namespace
 constexpr uint8_t acknowledging = 1;
 
 /// Where the axis is once its errors are acknowledged.
-Step leave_error_stop(BlockCall<MC_Reset_typ>& call)
+Step end_error_stop(BlockCall<MC_Reset_typ>& call)
 {
     McObj& object = call.object();
     const DRX40AXIS_typ& axis = call.axis();
@@ -26,11 +26,11 @@ Step leave_error_stop(BlockCall<MC_Reset_typ>& call)
     if (is_lost(&axis))
         return call.fail(error::connection_lost);
     if (is_real(axis) && axis.controller.on == 0)
-        object.axisState = state_disabled;
+        leave_error_stop(lock, object, state_disabled);
     else if (object.axisStateRequest == state_stopping) // `MC_Stop` still holds the axis
-        object.axisState = state_stopping;
+        leave_error_stop(lock, object, state_stopping);
     else
-        object.axisState = state_standstill;
+        leave_error_stop(lock, object, state_standstill);
     return call.done();
 }
 
@@ -45,7 +45,7 @@ Step acknowledge(BlockCall<MC_Reset_typ>& call)
         McNcaction(&axis, ncMESSAGE, ncACKNOWLEDGE, fb_id::MC_Reset); // one record; the next in the next call
         return Step::wait;
     }
-    return error_stop ? leave_error_stop(call) : call.done();
+    return error_stop ? end_error_stop(call) : call.done();
 }
 
 Step run_reset(BlockCall<MC_Reset_typ>& call, MC_Reset_typ& block)

@@ -266,7 +266,7 @@ Step take_answer_without_claim(BlockCall<Block>& call, Block& block)
         return call.fail(error::input_parameter_invalid);
     if (!call.commands() || is_stopped(call.object()))
         return call.aborted();
-    call.object().axisState = axis_state_of(block);
+    enter_state(lock, call.object(), axis_state_of(block));
     return begin_watching(call, block);
 }
 
@@ -356,7 +356,7 @@ Step watch(BlockCall<Block>& call, Block& block)
     const bool refused =
         !armed && !being_taken_over && axis.status.error != 0 && axis.movement.subject == movement::none;
     if (refused || object.axisState == state_error_stop) {
-        enter_error_stop(object);
+        enter_state(lock, object, state_error_stop);
         call.release(lock);
         return call.fail(is_discrete(block) ? error::discrete_movement_not_possible
                                             : error::continuous_movement_not_possible);

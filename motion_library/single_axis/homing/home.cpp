@@ -12,9 +12,9 @@
 namespace motion_library
 {
 
-Step end_homing(Home& home)
+Step end_homing(Home& home, const AxisLock& lock)
 {
-    home.leave_homing();
+    home.leave_homing(lock);
     home.object().endless.homedByFb = 1;
     home.release_command();
     return home.go(done_state);
@@ -129,9 +129,9 @@ Step read_status(Home& home)
     return start == ServiceStart::accepted ? home.go(waiting_for_status, Step::wait) : Step::wait;
 }
 
-Step homing_failed(Home& home)
+Step homing_failed(Home& home, const AxisLock& lock)
 {
-    enter_error_stop(home.object());
+    enter_state(lock, home.object(), state_error_stop);
     home.release_command();
     return home.fail(error::homing_not_possible);
 }
@@ -139,16 +139,19 @@ Step homing_failed(Home& home)
 Step wait_for_status(Home& home)
 {
     const DRX40AXIS_typ& axis = home.axis();
+    const AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
     const ServiceAnswer answer = take_service_answer(&axis, home.block.ListLockKey, parid::general_status);
     if (answer == ServiceAnswer::pending)
         return Step::wait;
     if (answer != ServiceAnswer::done)
-        return homing_failed(home);
+        return homing_failed(home, lock);
     if ((home.block.StatusData & general_status::HOMING_ACTIVE) != 0)
         return home.go(reading_status, Step::wait);
     const nc_object& nc = *axis.head.nc_object;
     if ((nc.module->channel[nc.channel].status_block->status_word & drive_status::HOMED) == 0)
-        return homing_failed(home);
+        return homing_failed(home, lock);
     return axis.homing.homed == 1 ? home.go(settling) : home.go(reading_status, Step::wait);
 }
 
@@ -162,13 +165,13 @@ Step settle(Home& home)
     McObj& object = home.object();
     InitCommandedOffsetAndPosition(object, home.axis().status.position);
     if (home.restores())
-        return hand_over_record(home);
+        return hand_over_record(home, lock);
     if (object.endless.endlessRecordAddress != nullptr) {
         if (has_encoder(home.axis()))
             return home.go(selecting_encoder, Step::wait);
         begin_record(object);
     }
-    return end_homing(home);
+    return end_homing(home, lock);
 }
 
 // ---- A periodic axis gets another position without being homed

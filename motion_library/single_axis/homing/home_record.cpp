@@ -72,6 +72,9 @@ Step read_encoder(Home& home)
 
 Step wait_for_encoder(Home& home)
 {
+    const AxisLock lock(&home.axis());
+    if (!lock)
+        return Step::wait;
     const ListAnswer answer = list_answer(&home.axis());
     if (answer == ListAnswer::pending)
         return Step::wait;
@@ -84,7 +87,7 @@ Step wait_for_encoder(Home& home)
     if (home.restores())
         return prepare_restore(home);
     begin_record(object);
-    return end_homing(home);
+    return end_homing(home, lock);
 }
 
 Step begin_restore(Home& home)
@@ -118,11 +121,11 @@ Step restore(Home& home)
 }
 
 /// The begin hook has to see the restored position before anybody relies on it.
-Step hand_over_record(Home& home)
+Step hand_over_record(Home& home, const AxisLock& lock)
 {
     McObj& object = home.object();
     follow_restored_position(object);
-    home.leave_homing();
+    home.leave_homing(lock);
     object.endless.endlessRefreshed = 0;
     object.endless.homedByFb = 1;
     return home.go(waiting_for_record, Step::wait);
@@ -133,7 +136,8 @@ Step wait_for_record(Home& home)
     Step step = Step::wait;
     if (home.stopped(step))
         return step;
-    if (home.object().endless.endlessRefreshed == 0)
+    const AxisLock lock(&home.axis());
+    if (!lock || home.object().endless.endlessRefreshed == 0)
         return Step::wait;
     home.release_command();
     return home.go(done_state);

@@ -40,14 +40,14 @@ struct Home : BlockCall<MC_Home_typ>
     {}
 
     /// Takes the command of the axis. The list lock proves that no movement is on its way.
-    void take_command(const ParameterList&)
+    void take_command(const ParameterList& locks)
     {
-        object().axisState = state_homing;
+        enter_state(locks, object(), state_homing);
         block.Token = seize_axis(object(), fb_id::MC_Home);
         block.AbortLatch = stop_mark(object()); // an edge that waits has not been stopped by this
     }
     /// Takes an axis that stands out of Homing, so that it may be moved again.
-    void leave_homing() { object().axisState = state_at_rest(axis()); }
+    void leave_homing(const AxisLock& lock) { enter_state(lock, object(), state_at_rest(axis())); }
     void release_command() { motion_library::release_command(object(), fb_id::MC_Home, block.Token); }
 
     /// Returns whether a stop has come and gone since the edge. Being switched off does not keep an axis from homing.
@@ -93,7 +93,7 @@ struct Home : BlockCall<MC_Home_typ>
 };
 
 /// Ends the homing: the axis is homed and free for other blocks.
-Step end_homing(Home&);
+Step end_homing(Home&, const AxisLock&);
 
 // Position data of the encoder
 Step select_encoder(Home&);
@@ -104,7 +104,7 @@ Step wait_for_encoder(Home&);
 // The position comes back from the record
 Step begin_restore(Home&);
 Step restore(Home&);
-Step hand_over_record(Home&);
+Step hand_over_record(Home&, const AxisLock&);
 Step wait_for_record(Home&);
 
 } // namespace motion_library

@@ -143,10 +143,10 @@ Step wait_for_button(Jog& jog)
 }
 
 /// The axis has stopped at its limit or target; the button is still held.
-void arrive(Jog& jog)
+void arrive(Jog& jog, const AxisLock& lock)
 {
     JogBlock& block = jog.block;
-    jog.object().axisState = state_standstill;
+    enter_state(lock, jog.object(), state_standstill);
     jog.object().plcopen.CommandedVelocity = 0;
     jog.show_rest();
     (jog.has_limits() ? block.LimitReached : block.TargetReached) = true;
@@ -177,7 +177,7 @@ Step follow_buttons(Jog& jog)
     const bool arrived =
         block.Jogging && jog.has_target() && jog.standing() && jog.axis().basis_move.target_reached == 1;
     if (arrived)
-        arrive(jog);
+        arrive(jog, lock);
     if (!jog.pressed()) {
         if (block.Jogging)
             return jog.go(halting);

@@ -264,13 +264,13 @@ bool velocity_reached(const Move& move)
 }
 
 /// The drive stands still: the axis is free again.
-void end_movement(Move& move)
+void end_movement(Move& move, const AxisLock& lock)
 {
     McObj& object = move.object();
     const DRX40AXIS_typ& axis = move.axis();
     if (move.kind.way == Way::halt) {
         if (object.axisState == state_discrete_by_drive)
-            object.axisState = state_at_rest(axis);
+            enter_state(lock, object, state_at_rest(axis));
         object.plcopen.CommandedPosition = object.modulo.position;
         return;
     }
@@ -278,7 +278,7 @@ void end_movement(Move& move)
     case state_discrete_motion:
     case state_discrete_update_error:
     case state_continuous_motion:
-    case state_event_move: object.axisState = state_standstill; break;
+    case state_event_move: enter_state(lock, object, state_standstill); break;
     default: break;
     }
     object.plcopen.CommandedVelocity = 0;
@@ -318,7 +318,7 @@ Step watch_movement(Move& move)
     if (!has_arrived(move))
         return Step::wait;
     if (move.kind.way != Way::at_current_speed)
-        end_movement(move);
+        end_movement(move, lock);
     release_command(object, move.kind.fb_id, block.Token);
     return move.go(done_state);
 }

@@ -19,6 +19,7 @@ enum State : uint8_t
     on = 3,
     taking_command = 4,
     sending_stop = 5,
+    leaving_error = 6,
     waiting_for_off = 7,
 };
 
@@ -34,10 +35,12 @@ bool timed_out(const MC_Power_typ& block, uint32_t usec)
     return p_nc_list->cycle_time_stamp - block.TimeStamp >= usec / p_nc_list->us_per_tick;
 }
 
-void set_state(McObj& object, uint16_t state)
+/// An axis in ErrorStop keeps the request, too.
+void set_state(const AxisLock& lock, McObj& object, uint16_t state)
 {
-    object.axisState = state;
-    object.axisStateRequest = state;
+    enter_state(lock, object, state);
+    if (object.axisState == state)
+        object.axisStateRequest = state;
 }
 
 void switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
@@ -75,10 +78,13 @@ Step switch_on(PowerCall& call, MC_Power_typ& block)
     const bool too_late = axis.controller.ready == 0 && timed_out(block, drive_ready_timeout);
     if (axis.controller.ready == 0 && !too_late)
         return Step::wait;
+    const AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
     // After the time-out the drive gets the command all the same: it refuses it and says why.
     const uint16_t result = McNcaction(&axis, ncCONTROLLER, ncSWITCH_ON, fb_id::MC_Power);
     if (too_late) {
-        enter_error_stop(call.object());
+        enter_state(lock, call.object(), state_error_stop);
         return call.fail(error::drive_not_ready);
     }
     if (result != action_status::accepted)
@@ -97,10 +103,13 @@ Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
     McObj& object = call.object();
 
     if (axis.controller.on != 0) {
+        const AxisLock lock(&axis);
+        if (!lock)
+            return Step::wait;
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
         if (object.axisState == state_disabled)
-            object.axisState = state_standstill;
+            enter_state(lock, object, state_standstill);
         object.poweredByLibrary = 1;
         return call.go(on);
     }
@@ -115,15 +124,11 @@ Step stay_on(PowerCall& call, MC_Power_typ& block)
 {
     if (!call.ready(check::axis_unchanged))
         return Step::wait;
-    McObj& object = call.object();
-    if (!call.enabled()) {
-        if (object.axisState != state_error_stop)
-            set_state(object, state_stopping);
+    if (!call.enabled())
         return call.go(taking_command);
-    }
     if (call.axis().controller.on == 0)
-        return call.fail(object.axisState == state_stopping ? error::aborted_by_other_block
-                                                            : error::drive_in_error_state);
+        return call.fail(call.object().axisState == state_stopping ? error::aborted_by_other_block
+                                                                   : error::drive_in_error_state);
     block.Status = true;
     return Step::wait;
 }
@@ -136,8 +141,9 @@ Step take_command(PowerCall& call, MC_Power_typ& block)
         return Step::wait;
     McObj& object = call.object();
     seize_axis(object, fb_id::MC_Power);
-    if (object.axisState != state_error_stop && call.axis().controller.on != 0)
-        set_state(object, call.axis().movement.subject != movement::none ? state_stopping : state_standstill);
+    if (call.axis().controller.on != 0 || is_virtual(call.axis()))
+        set_state(lock, object,
+                  call.axis().movement.subject != movement::none ? state_stopping : state_standstill);
     return call.go(sending_stop);
 }
 
@@ -169,45 +175,42 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     block.Status = true;
     McObj& object = call.object();
     // No drive refuses a movement that was on its way when a virtual axis got its stop: stop it again.
-    if (is_virtual(axis) && moving && object.axisState > state_stopping) {
-        set_state(object, state_stopping);
+    if (is_virtual(axis) && moving && object.axisState > state_stopping)
         return call.go(taking_command);
-    }
     if (axis.controller.on != 0 || moving)
         return Step::wait;
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
-    if (object.axisState != state_error_stop)
-        set_state(object, block.TargetState);
+    set_state(lock, object, block.TargetState);
     object.cmdFbId = 0;
     object.cmdCounter = 0;
-    return call.go(off, Step::wait);
+    return call.go(off); // which begins anew at once when `Enable` is set again
 }
 
 /// When `Enable` falls after an error, the axis is switched off, whoever has switched it on.
 Step leave_error(PowerCall& call, MC_Power_typ& block)
 {
-    block.ErrorNumber = 0;
     uint16_t error = 0;
     if (block.AxisLatch == nullptr || !axisValid(block.Axis, block.AxisLatch, error))
         return call.go(off, Step::wait);
 
     McObj& object = call.object();
     const DRX40AXIS_typ& axis = call.axis();
+    const AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
     if (object.axisState == state_error_stop) {
         object.poweredByLibrary = 0;
         return call.go(off, Step::wait);
     }
     if (axis.setup.active != 0)
         return call.go(off, Step::wait);
-    if (axis.controller.on != 0 && axis.network.initialised != 0) {
-        object.axisState = state_stopping;
+    if (axis.controller.on != 0 && axis.network.initialised != 0)
         return call.go(taking_command);
-    }
     const bool has_state = is_real(axis) ? object.axisState != state_stopping : object.poweredByLibrary != 0;
     if (has_state && block.TargetState != state_none)
-        object.axisState = block.TargetState;
+        enter_state(lock, object, block.TargetState);
     object.poweredByLibrary = 0;
     return call.go(off, Step::wait);
 }
@@ -221,6 +224,7 @@ Step run_power(PowerCall& call, MC_Power_typ& block)
     case on: return stay_on(call, block);
     case taking_command: return take_command(call, block);
     case sending_stop: return send_stop(call, block);
+    case leaving_error: return leave_error(call, block);
     default: return wait_for_off(call, block);
     }
 }
@@ -237,8 +241,10 @@ void MC_Power(MC_Power_typ* block)
     call.begin_call();
     if (!block->Enable && block->State == off)
         switch_off_foreign_axis(call, *block);
-    else if (!block->Enable && block->Error)
-        leave_error(call, *block);
+    else if (!block->Enable && block->Error) {
+        block->ErrorNumber = 0;
+        call.go(leaving_error);
+    }
     call.run_states([&] { return run_power(call, *block); });
     call.end_call();
 }

@@ -58,8 +58,7 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
         object.axisStateRequest == state_velocity_control || is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     block.Token = seize_axis(object, fb_id::MC_Stop);
-    if (object.axisState != state_error_stop)
-        object.axisState = state_stopping;
+    enter_state(lock, object, state_stopping);
     object.axisStateRequest = state_stopping;
     return call.go(sending);
 }
@@ -131,10 +130,10 @@ Step watch(StopCall& call, MC_Stop_typ& block)
 }
 
 /// The axis may move again.
-void release_axis(McObj& object, const DRX40AXIS_typ& axis)
+void release_axis(const AxisLock& lock, McObj& object, const DRX40AXIS_typ& axis)
 {
     if (object.axisState == state_stopping) {
-        object.axisState = state_at_rest(axis);
+        enter_state(lock, object, state_at_rest(axis));
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
     }
@@ -154,7 +153,7 @@ Step hold(StopCall& call, MC_Stop_typ& block)
     if (!lock)
         return Step::wait;
     if (commands_axis(call.object(), block))
-        release_axis(call.object(), call.axis());
+        release_axis(lock, call.object(), call.axis());
     return call.go(idle_state);
 }
 

@@ -366,7 +366,7 @@ Step release(Call& call, Block& block)
     if (object.axisStateRequest == state_velocity_control)
         object.axisStateRequest = 0;
     if (object.axisState == state_velocity_control) {
-        object.axisState = state_at_rest(call.axis());
+        enter_state(lock, object, state_at_rest(call.axis()));
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
     }
