@@ -46,6 +46,8 @@ struct filter_block
     const float* c;
     double input_weight;
     double output_weight[2];
+    double warped_frequency; ///< Hz, the frequency that `warped` belongs to
+    double warped;
     filter_state past;
 };
 BLOCK_PARAMETER_AT(filter_block, result, filter::result_value_i4);
@@ -72,9 +74,14 @@ void calc_coeff_hp(filter_block& block, double gain)
     block.output_weight[0] = (1 - w) / (w + 1);
 }
 
+/// Sine and cosine take far longer than everything else in a cycle, so they wait for a new frequency.
 void calc_coeff_bs(filter_block& block, double frequency)
 {
-    const double w = warped_period(frequency);
+    if (frequency != block.warped_frequency) {
+        block.warped_frequency = frequency;
+        block.warped = warped_period(frequency);
+    }
+    const double w = block.warped;
     const double damping = 2 * block.a1 * w;
     const double scale = 1 / (damping + 1 + w * w);
     block.input_weight = damping * scale;

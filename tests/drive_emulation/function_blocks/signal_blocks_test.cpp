@@ -384,6 +384,22 @@ TEST_F(SignalBlocks, FiltersHaveTheirGainsAtTheirFrequencies)
     EXPECT_EQ(drive.responses(general, filter::result_value_r4, {1, 0, 0, 0}), (Values{1, 2.5, 4, 1.375}));
 }
 
+TEST_F(SignalBlocks, ABandStopFollowsItsFrequencyAndTakesANewDamping)
+{
+    drive.other_r4() = 2;
+    const Block block = drive.create(Type::filter, {{filter::parid_input, user_r4},
+                                                    {filter::parid_coefficient_c, other_r4},
+                                                    {filter::coefficient_a0, 20},
+                                                    {filter::coefficient_a1, 0.5},
+                                                    {filter::mode, 5}});
+    EXPECT_NEAR(amplitude(block, 40), 0, 0.5);
+    drive.other_r4() = 1;
+    EXPECT_NEAR(amplitude(block, 20), 0, 0.5);
+    EXPECT_NEAR(amplitude(block, 40), 833.7, 0.5);
+    block.set({{filter::mode, 0}, {filter::coefficient_a1, 2}, {filter::mode, 5}});
+    EXPECT_NEAR(amplitude(block, 40), 353.2, 0.5);
+}
+
 TEST_F(SignalBlocks, FiltersStayStableAtVeryLowFrequenciesAndAcrossTheWrap)
 {
     drive.input() = INT32_MAX;
