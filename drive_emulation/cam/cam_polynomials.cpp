@@ -12,11 +12,6 @@ const built_in_cam dummy_mod = {{1000000000, 0, 1}, {.x_end = 1e9F}};
 namespace
 {
 
-float length_of(uint32_t k, std::span<const CamProfilePolynomial> polynomials)
-{
-    return polynomials[k - 1].x_end - start_of_piece(polynomials, k - 1);
-}
-
 struct place_in_cam
 {
     const CamProfilePolynomial& polynomial;
@@ -34,12 +29,7 @@ inline place_in_cam locate(double x, const CamProfileData& cam)
 
 float polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials)
 {
-    return y_poly_k6(length_of(k, polynomials), polynomials[k - 1]);
-}
-
-float diff_polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials)
-{
-    return dydx_poly_k6(length_of(k, polynomials), polynomials[k - 1]);
+    return y_poly_k6(polynomials[k - 1].x_end - start_of_piece(polynomials, k - 1), polynomials[k - 1]);
 }
 
 double poly_function(double x, const CamProfileData& cam)

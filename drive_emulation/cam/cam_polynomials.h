@@ -2,6 +2,7 @@
 // The value and the slope of a cam at a master position. A cam is a row of polynomials; each holds from the end
 // of the one before it to its own end and counts its argument from there.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -36,26 +37,30 @@ inline std::span<const CamProfilePolynomial> polynomials_of(const CamProfileData
     return {reinterpret_cast<const CamProfilePolynomial*>(&cam + 1), cam.polynomial_count};
 }
 
-/// Returns the index of the first piece that ends beyond x, or of the last one.
-template <class Piece, class Real>
-size_t find_piece(std::span<const Piece> pieces, Real x)
-{
-    size_t low = 0;
-    for (size_t high = pieces.size() - 1; low < high;) {
-        const size_t middle = (low + high) / 2;
-        if (x < pieces[middle].x_end)
-            high = middle;
-        else
-            low = middle + 1;
-    }
-    return low;
-}
-
 /// Returns the master position at which the piece with this index begins.
 template <class Piece>
 auto start_of_piece(std::span<const Piece> pieces, size_t index)
 {
     return index > 0 ? pieces[index - 1].x_end : 0;
+}
+
+/// Returns the index of the piece that x lies in. Outside the pieces that is the first or the last one that has a
+/// length; the others say nothing about how the curve goes on.
+template <class Piece, class Real>
+size_t find_piece(std::span<const Piece> pieces, Real x)
+{
+    const Real behind_start = std::max(x, Real{0});
+    size_t low = 0;
+    for (size_t high = pieces.size() - 1; low < high;) {
+        const size_t middle = (low + high) / 2;
+        if (behind_start < pieces[middle].x_end)
+            high = middle;
+        else
+            low = middle + 1;
+    }
+    while (low > 0 && !(start_of_piece(pieces, low) < pieces[low].x_end))
+        low--;
+    return low;
 }
 
 /// Returns the value of one polynomial at the distance u from its start.
@@ -78,9 +83,8 @@ Real dydx_poly_k6(Real u, const CamProfilePolynomial& polynomial)
     return slope;
 }
 
-/// These return the value and the slope at the end of polynomial k, which counts from 1.
+/// Returns the value at the end of polynomial k, which counts from 1.
 float polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials);
-float diff_polynom_xe(uint32_t k, std::span<const CamProfilePolynomial> polynomials);
 
 /// These return the cam at x. Outside its period the first or the last polynomial goes on.
 double poly_function(double x, const CamProfileData& cam);

@@ -143,21 +143,20 @@ void show(curve_block& block, double relative, double beyond = 0)
 void curve_noncyclic_fct(curve_block& block)
 {
     const curve_scale& scale = block.scale;
-    const auto polynomials = polynomials_of(*block.cam);
     const double input = read_input(block);
     const double x =
         block.mode == curve_mode::odd || block.mode == curve_mode::even ? std::fabs(input) : input;
     const double sign = block.mode == curve_mode::odd && input < 0 ? -1 : 1;
-    const double start_value = scale.output_factor * polynomials[0].a[0];
-    const auto straight_on = [&](double way, double slope) {
+    const double start_value = scale.output_factor * polynomials_of(*block.cam)[0].a[0];
+    const auto straight_on = [&](double way, double from) {
+        const double slope = diff_poly_modp(from, *block.cam).slope;
         return sign * way * slope * scale.output_factor / scale.input_factor;
     };
     if (x >= scale.input_interval)
-        show(
-            block, sign * (start_value + scale.output_interval),
-            straight_on(x - scale.input_interval, diff_polynom_xe(block.cam->polynomial_count, polynomials)));
+        show(block, sign * (start_value + scale.output_interval),
+             straight_on(x - scale.input_interval, block.cam->master_period));
     else if (x < 0)
-        show(block, start_value, straight_on(x, polynomials[0].a[1]));
+        show(block, start_value, straight_on(x, 0));
     else
         show(block, sign * value_at(block, x));
 }

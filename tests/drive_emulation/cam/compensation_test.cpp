@@ -190,6 +190,18 @@ TEST(Compensation, EachModeLeadsSmoothlyToWhereItsCamBegins)
     }
 }
 
+TEST(Compensation, BeginsWithTheSlopeOfTheLastPieceThatHasALength)
+{
+    AutomatBench bench;
+    bench.load(1, {{1000, 1000, 2}, {{.a = {0, 1}, .x_end = 1000}, {.a = {1000}, .x_end = 1000}}});
+    bench.state(1, {.cam = 1, .events = {{on::state_end, 2, at_end}}});
+    bench.state(2, {gear, 1000, 1000, 30, 500, 500});
+    bench.start(1);
+    bench.master_speed = 10;
+    for (int32_t master = 10; master <= 2000; master += 10)
+        ASSERT_NEAR(bench.run_to(master), master, 1e-6);
+}
+
 TEST(Compensation, OneThatIsLeftEarlyCountsAsIfItsStateHadEnded)
 {
     for (int32_t signal_at : {100, 1490, 1700, 2490}) {

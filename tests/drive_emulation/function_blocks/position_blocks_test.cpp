@@ -242,7 +242,8 @@ class Curve : public testing::Test
 protected:
     Curve()
     {
-        EXPECT_EQ(drive.download_cam(15, 200, {{0, 1, 50}, {50, 3, 100}}), 0);
+        // The first and the last piece have no length, and say nothing about how the cam goes on outside.
+        EXPECT_EQ(drive.download_cam(15, 200, {{0, 0, 0}, {0, 1, 50}, {50, 3, 100}, {200, 0, 100}}), 0);
         block.set({{curve::parid_input, user_i4},
                    {curve::index_cam_data, 15},
                    {curve::factor_input_interval, 2},
