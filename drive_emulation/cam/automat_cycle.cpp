@@ -1,6 +1,7 @@
 #include "cam/automat_cycle.h"
 
 #include <algorithm>
+#include <array>
 
 #include "cam/automat_events.h"
 #include "cam/compensation_modes.h"
@@ -64,15 +65,19 @@ long_position replace_source(followed_source& input, const position_source& sour
     return input.read() - before;
 }
 
+void shift_grid(interval_grid& grid, const long_position& jump)
+{
+    grid.start += jump;
+    grid.last_tested += jump;
+}
+
 void shift_master(camaut_rec& automat, uint8_t slot, const long_position& jump)
 {
     automat.masters[slot].position += jump;
     if (slot == automat.slot)
         automat.curve.master_offset += jump;
-    if (slot == automat.states[automat_state::base].master_slot) {
-        automat.grid.start += jump;
-        automat.grid.last_tested += jump;
-    }
+    if (slot == automat.states[automat_state::base].master_slot)
+        shift_grid(automat.grid, jump);
 }
 
 /// A start gives the master and all errors a new chance.
@@ -107,10 +112,12 @@ void pass_end(camaut_rec& automat)
 bool pass_start(camaut_rec& automat)
 {
     const camaut_state& state = *automat.state;
+    // A held slave waits for a master that is still on its way to the start.
+    const bool comes_closer = automat.curve.held && automat.master().travel >= 0;
     if (automat.is_in(automat_state::base)) {
         if (state.has_event(event_type::state_end))
             raise_events(automat, event_bit(event_type::state_end));
-    } else if (!state.has_event(event_type::backwards)) {
+    } else if (comes_closer || !state.has_event(event_type::backwards)) {
         automat.overruns = 0;
     } else if (automat.overruns-- == -most_overruns) {
         return true;
@@ -174,7 +181,7 @@ long_position slave_way(camaut_rec& automat, double w)
 {
     running_curve& curve = automat.curve;
     switch (curve.kind) {
-    case curve_kind::cam: return long_distance(curve.cam.value_at(w));
+    case curve_kind::cam: return long_distance(w < 0 ? point_at(automat, w).y : curve.cam.value_at(w));
     case curve_kind::compensation: return long_distance(diff_poly_func(curve.compensation, w).y);
     default: cyc_onl_v_function(automat); return curve.online.distance;
     }
@@ -188,10 +195,24 @@ void show_curve(camaut_rec& automat)
     automat.slave_offset = static_cast<int32_t>(curve.slave_offset.units);
 }
 
+/// Returns whether a slave stands at the start while its master is behind it. If a backward master is about to leave
+/// the state, the slave goes straight on; but one that has been held stays so, since the start can be far away.
+bool holds_slave(const camaut_rec& automat)
+{
+    if (automat.curve.is_online() || (automat.function_mode & function_mode::runs_before_start))
+        return false;
+    const bool leaves = automat.master().travel < 0 && automat.state != nullptr &&
+                        automat.state->has_event(event_type::backwards);
+    return automat.curve.held || !leaves;
+}
+
 void move_slave(camaut_rec& automat)
 {
-    const double w = effective_way(automat, automat.master_way());
-    const long_position slave = automat.curve.slave_offset + slave_way(automat, w);
+    running_curve& curve = automat.curve;
+    const double way = automat.master_way();
+    curve.held = way < 0 && holds_slave(automat);
+    const double w = curve.held ? 0 : way;
+    const long_position slave = curve.slave_offset + slave_way(automat, w);
     automat.slave_position = wrapped(slave);
     automat.set_position = wrapped(automat.additive_slave.added_to(slave));
     automat.relative_master = static_cast<float>(w);
@@ -223,7 +244,8 @@ bool init_camaut_start(pxc_axis& axis, camaut_rec& automat)
     const state_change change =
         prepare_change(automat, automat.start_state, exit_kind::within, event_type::none);
     running_curve& curve = automat.curve;
-    leave_at(automat, change, {automat.master().position, slave});
+    leave_at(automat, change, {automat.master().position, slave}, curve_kind::cam);
+    curve.held = false;
     if (stands) {
         begin_standstill(automat);
     } else if (online) {
@@ -295,6 +317,37 @@ void replace_additive_master(camaut_rec& automat, const position_source& source)
 void replace_additive_slave(camaut_rec& automat, const position_source& source)
 {
     automat.curve.slave_offset -= replace_source(automat.additive_slave, source);
+}
+
+void deal_masters(camaut_rec& automat, std::span<const uint16_t, master_slots> par_ids)
+{
+    const auto before = std::to_array(automat.masters);
+    const uint8_t slot_before = automat.slot;
+    const camaut_state& base = automat.states[automat_state::base];
+    const uint8_t base_slot_before = base.master_slot;
+
+    for (size_t slot = 1; slot < master_slots; slot++)
+        automat.masters[slot].par_id = par_ids[slot];
+    for (camaut_state& state : automat.states) {
+        state.master_slot =
+            static_cast<uint8_t>(std::ranges::find(par_ids, state.master_par_id) - par_ids.begin());
+        if (state.master_slot == 0)
+            continue;
+        master_slot& slot = automat.masters[state.master_slot];
+        const auto known =
+            std::ranges::find(before.begin() + 1, before.end(), slot.par_id, &master_slot::par_id);
+        if (known != before.end())
+            slot = *known;
+        slot.input.source = state.master;
+        if (known == before.end())
+            slot.position = automat.additive_master.added_to(slot.input.read());
+    }
+
+    // A started automat goes on with the master of its state, also when that is a new one.
+    if (automat.state != nullptr)
+        automat.slot = automat.state->master_slot;
+    automat.curve.master_offset += automat.master().position - before[slot_before].position;
+    shift_grid(automat.grid, automat.masters[base.master_slot].position - before[base_slot_before].position);
 }
 
 void write_error_once(pxc_axis& axis, camaut_rec& automat, automat_report report)

@@ -3,6 +3,7 @@
 // is the business of its set-value generator, which also keeps the bits of the status.
 
 #include <cstdint>
+#include <span>
 
 #include "cam/automat_record.h"
 
@@ -21,6 +22,8 @@ void stop_automat(camaut_rec& automat);
 void replace_master(camaut_rec& automat, uint16_t par_id, const position_source& source);
 void replace_additive_master(camaut_rec& automat, const position_source& source);
 void replace_additive_slave(camaut_rec& automat, const position_source& source);
+/// Gives slot k to the states whose master is par_ids[k]. A master that had another slot takes its record along.
+void deal_masters(camaut_rec& automat, std::span<const uint16_t, master_slots> par_ids);
 
 enum class automat_report
 {

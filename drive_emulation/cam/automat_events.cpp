@@ -141,6 +141,7 @@ void start_watching_events(camaut_rec& automat)
     for (parameter_event& input : automat.parameter_inputs)
         input.last_value = *input.source;
     automat.event_status &= signal_bits;
+    raise_events(automat, 0); // two signals can be the pair that the first state waits for
 }
 
 void watch_events(camaut_rec& automat)

@@ -175,30 +175,23 @@ void aut_wr_ma_id(const automat_write& write)
     if (check_inactive(write) || get_ax_pos_ptr(write.axis, source, write.u2()))
         return;
     camaut_rec& automat = write.automat;
-    constexpr size_t slots = std::extent_v<decltype(automat.masters)>;
-    uint16_t par_ids[slots] = {}; // the first stays 0, for the common master
+    uint16_t par_ids[master_slots] = {}; // the first stays 0, for the common master
     const auto slot_of = [&](uint16_t par_id) {
         return static_cast<size_t>(std::ranges::find(par_ids, par_id) - par_ids);
     };
     size_t used = 1;
     for (const camaut_state& state : automat.states) {
         const uint16_t par_id = &state == &write.state() ? write.u2() : state.master_par_id;
-        if (slot_of(par_id) < slots)
+        if (slot_of(par_id) < master_slots)
             continue;
-        if (check_allowed(used < slots))
+        if (check_allowed(used < master_slots))
             return;
         par_ids[used++] = par_id;
     }
 
     write.state().master_par_id = write.u2();
     write.state().master = source;
-    for (size_t slot = 1; slot < slots; slot++)
-        automat.masters[slot].par_id = par_ids[slot];
-    for (camaut_state& state : automat.states) {
-        state.master_slot = static_cast<uint8_t>(slot_of(state.master_par_id));
-        if (state.master_slot != 0)
-            automat.masters[state.master_slot].input.source = state.master;
-    }
+    deal_masters(automat, par_ids);
 }
 
 // --- The grid of start positions ---

@@ -5,6 +5,7 @@
 // automat_parameters fills this record; automat_cycle runs it, with the help of automat_events,
 // automat_transitions and compensation_modes; set_values/automat_movement makes an axis follow it.
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -161,6 +162,7 @@ struct master_slot
     long_position position; ///< with the additive master, counted on where the source wraps
     double travel;          ///< in the last cycle
 };
+inline constexpr size_t master_slots = 4;
 
 /// The master positions at which a state may start: one in each interval, and up to four behind each of them.
 struct interval_grid
@@ -225,7 +227,7 @@ struct camaut_rec
     bool cams_changed;
 
     // Inputs
-    master_slot masters[4]; ///< the common master, and those of single states
+    master_slot masters[master_slots]; ///< the common master, and those of single states
     followed_source additive_master;
     followed_source additive_slave;
     followed_source slave_scale;

@@ -51,18 +51,10 @@ void take_new_parameters(const pxc_axis& axis, camaut_rec& automat, const camaut
         refresh_cams(axis, automat);
 }
 
-/// An online curve has not made the step of this cycle yet; it goes on at its speed.
-curve_point point_at(const camaut_rec& automat, double w)
+/// Returns where the slave has been when the master had the way w.
+curve_point slave_at(const camaut_rec& automat, double w)
 {
-    const running_curve& curve = automat.curve;
-    if (curve.kind == curve_kind::cam)
-        return curve.cam.point_at(w);
-    if (curve.kind == curve_kind::compensation)
-        return diff_poly_func(curve.compensation, w);
-    const double travel = automat.master().travel;
-    const double slope = std::fabs(travel) >= epsilon ? curve.online.speed / travel : 0;
-    return {as_double(curve.online.distance) + curve.online.speed + slope * (w - automat.master_way()),
-            slope};
+    return automat.curve.was_held_at(w) ? curve_point{} : point_at(automat, w);
 }
 
 /// Returns the point at which a master that runs backwards leaves the running curve. A compensation can begin far
@@ -70,10 +62,8 @@ curve_point point_at(const camaut_rec& automat, double w)
 exit_point start_of_curve(const camaut_rec& automat)
 {
     const running_curve& curve = automat.curve;
-    const double last_way = automat.master_way() - automat.master().travel;
-    const bool was_held =
-        curve.kind == curve_kind::compensation && effective_way(automat, last_way) != last_way;
-    return {curve.master_offset + long_distance(was_held ? last_way : 0), curve.slave_offset};
+    const double missed = curve.held ? automat.master_way() - automat.master().travel : 0;
+    return {curve.master_offset + long_distance(missed), curve.slave_offset};
 }
 
 /// Another master takes over what the old one has already done of the new curve, in the ratio of their speeds.
@@ -108,6 +98,7 @@ void change_state(pxc_axis& axis, camaut_rec& automat)
     const uint32_t used =
         event.type == event_type::conjunction ? previous.conjunction_mask : event_bit(event.type);
     automat.event_status &= signal_bits & ~used;
+    raise_events(automat, 0); // the signals that are left can be the pair that the new state waits for
     automat.transition_count++;
 }
 
@@ -144,10 +135,18 @@ void refresh_cams(const pxc_axis& axis, camaut_rec& automat)
     automat.cams_changed = false;
 }
 
-double effective_way(const camaut_rec& automat, double w)
+curve_point point_at(const camaut_rec& automat, double w)
 {
-    const bool free = automat.curve.is_online() || (automat.function_mode & function_mode::runs_before_start);
-    return free ? w : std::max(w, 0.0);
+    const running_curve& curve = automat.curve;
+    if (curve.kind == curve_kind::cam)
+        return automat.function_mode & function_mode::runs_before_start ? curve.cam.point_at(w)
+                                                                        : curve.cam.straight_point_at(w);
+    if (curve.kind == curve_kind::compensation)
+        return diff_poly_func(curve.compensation, w);
+    const double travel = automat.master().travel;
+    const double slope = std::fabs(travel) >= epsilon ? curve.online.speed / travel : 0;
+    return {as_double(curve.online.distance) + curve.online.speed + slope * (w - automat.master_way()),
+            slope};
 }
 
 exit_point end_of_state(const camaut_rec& automat)
@@ -171,9 +170,8 @@ exit_point present_point(const camaut_rec& automat)
 {
     const running_curve& curve = automat.curve;
     const double way = automat.master_way();
-    const double w = effective_way(automat, way);
-    const curve_point point = point_at(automat, w);
-    return {w == way ? automat.master().position : curve.master_offset,
+    const curve_point point = slave_at(automat, way);
+    return {curve.was_held_at(way) ? curve.master_offset : automat.master().position,
             curve.slave_offset + long_distance(point.y), point.slope};
 }
 
@@ -185,13 +183,14 @@ exit_point point_of_event(const camaut_rec& automat, event_type event)
     // The delay of a trigger can put its event ahead of the master: the slave waits where it is.
     if (automat.master().travel >= 0)
         w = std::min(w, automat.master_way());
-    const curve_point point = point_at(automat, effective_way(automat, w));
+    const curve_point point = slave_at(automat, w);
     return {master, curve.slave_offset + long_distance(point.y), point.slope};
 }
 
-void leave_at(camaut_rec& automat, const state_change& change, const exit_point& point)
+void leave_at(camaut_rec& automat, const state_change& change, const exit_point& point, curve_kind next)
 {
     running_curve& curve = automat.curve;
+    curve.kind = next;
     curve.master_offset = point.master;
     curve.slave_offset = point.slave;
     curve.cam = change.cam;
@@ -214,13 +213,13 @@ void change_state_to_cam(pxc_axis&, camaut_rec& automat, const state_change& cha
     running_curve& curve = automat.curve;
     bool from_its_end = false;
     switch (change.exit) {
-    case exit_kind::at_state_end: leave_at(automat, change, end_of_state(automat)); break;
+    case exit_kind::at_state_end: leave_at(automat, change, end_of_state(automat), curve_kind::cam); break;
     case exit_kind::backwards:
-        leave_at(automat, change, start_of_curve(automat));
+        leave_at(automat, change, start_of_curve(automat), curve_kind::cam);
         from_its_end = true;
         break;
     case exit_kind::within:
-        leave_at(automat, change, point_of_event(automat, change.event));
+        leave_at(automat, change, point_of_event(automat, change.event), curve_kind::cam);
         from_its_end =
             automat.master().travel < 0 && !(automat.function_mode & function_mode::enters_at_start);
     }

@@ -49,16 +49,17 @@ void arrive_in_state(camaut_rec& automat, const state_change& change);
 /// Takes the newest cams of the store.
 void refresh_cams(const pxc_axis& axis, camaut_rec& automat);
 
-/// Returns the way of the master at which the running curve is evaluated when the master has come as far as w:
-/// behind the start of a curve the slave is usually held.
-double effective_way(const camaut_rec& automat, double w);
+/// Returns where the slave is on the running curve when the master has the way w. That can lie before the curve's
+/// start, since an event may be noticed only after a change of state. An online curve has not made the step of this
+/// cycle yet; it goes on at its speed.
+curve_point point_at(const camaut_rec& automat, double w);
 /// These return a point of the running state: its end, the present one, and that of the event.
 exit_point end_of_state(const camaut_rec& automat);
 exit_point present_point(const camaut_rec& automat);
 exit_point point_of_event(const camaut_rec& automat, event_type event);
 
 /// Lets the new state's curve begin at a point of the running one, and follows the new state's master from now on.
-void leave_at(camaut_rec& automat, const state_change& change, const exit_point& point);
+void leave_at(camaut_rec& automat, const state_change& change, const exit_point& point, curve_kind next);
 /// Lets the slave stand at its offset, wherever the master goes.
 void begin_standstill(camaut_rec& automat);
 

@@ -58,8 +58,7 @@ master_speeds select_ma_v(const camaut_rec& automat, uint8_t next_slot)
 compensation_block begin_at(camaut_rec& automat, const state_change& change, const exit_point& point)
 {
     const master_speeds master = select_ma_v(automat, change.next.master_slot);
-    leave_at(automat, change, point);
-    automat.curve.kind = curve_kind::compensation;
+    leave_at(automat, change, point, curve_kind::compensation);
     return {.start_speed = master.before * point.slope,
             .end_speed = master.after * change.cam.point_at(as_double(change.lead_in)).slope,
             .master_speed = master.after,
@@ -262,18 +261,12 @@ constexpr change_function change_state_to_v_comp_y = v_comp_common<speed_change:
 void change_state_to_onl_v(pxc_axis&, camaut_rec& automat, const state_change& change)
 {
     running_curve& curve = automat.curve;
-    exit_point point = direct_exit(automat, change);
-    const double way = automat.master_way();
-    // A master that leaves backwards has only just passed the start, with the slave in step.
-    if (change.exit == exit_kind::backwards)
-        point = present_point(automat);
-    else if (effective_way(automat, way) != way) // the slave is held
-        point.slope = 0;
+    const exit_point point =
+        change.exit == exit_kind::backwards ? present_point(automat) : direct_exit(automat, change);
     const double speed = curve.is_online() ? curve.online.speed : point.slope * automat.master().travel;
     const double since_exit = point.slope * as_double(automat.master().position - point.master);
 
-    leave_at(automat, change, point);
-    curve.kind = curve_kind::online_speed;
+    leave_at(automat, change, point, curve_kind::online_speed);
     init_compgear_onl_v(curve.online, speed, change.next.limits);
     // The step of this cycle is still to come, so the way counts up to the last one.
     curve.online.distance = long_distance(since_exit - speed);

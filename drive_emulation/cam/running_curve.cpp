@@ -30,6 +30,13 @@ curve_point scaled_cam::point_at(double w) const
             slave_factor * slave_scale * diff_poly_modp(w / master_factor, *data).slope / master_factor};
 }
 
+curve_point scaled_cam::straight_point_at(double w) const
+{
+    const double inside = std::clamp(w, 0.0, as_double(master_length()));
+    const curve_point point = point_at(inside);
+    return {point.y + point.slope * (w - inside), point.slope};
+}
+
 void init_compgear_onl_v(online_speed& online, double speed, const compensation_limits& limits)
 {
     const double cycle = exact_cycle_time();

@@ -24,6 +24,8 @@ struct scaled_cam
     /// These return the slave's way, and its slope, after the master's way w.
     double value_at(double w) const;
     curve_point point_at(double w) const;
+    /// Returns the same, but goes straight on from both ends of the cam.
+    curve_point straight_point_at(double w) const;
 };
 
 /// A compensation that is not planned ahead: the slave's speed changes in every cycle until it is the wanted one.
@@ -65,8 +67,11 @@ struct running_curve
     long_position lead_in;       ///< master distance at which the compensation enters the cam
     cubic_curve compensation;
     online_speed online;
+    bool held; ///< the slave stands at the start, since the master was still behind it in the last cycle
 
     bool is_online() const { return kind == curve_kind::online_speed || kind == curve_kind::online_absolute; }
+    /// Returns whether the slave stood at the start when the master had the way w.
+    bool was_held_at(double w) const { return held && w < 0; }
 };
 
 /// Runs the cam. The offsets are those of the point at the lead-in, and become those of the cam's start.

@@ -193,6 +193,11 @@ public:
     }
     /// In the next cycle; `number` counts from 1.
     void signal(int number) { set(AUT(set_signal), 1 << (number - 1)); }
+    /// A rising edge at an input, `age` us before the next cycle.
+    void edge(int trigger, uint32_t age)
+    {
+        drive_emulation::get_trigger_time(drive.axis(), trigger, 0, drive.system_time + 1000 - age);
+    }
     /// Returns the position of the slave when the master is there.
     double run_to(int32_t position)
     {

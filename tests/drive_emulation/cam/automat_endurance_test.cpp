@@ -122,22 +122,51 @@ void put(AutomatBench& bench, AutomatParameter parameter, int32_t value)
     put(bench, bench.number(parameter), static_cast<uint32_t>(value));
 }
 
+/// Five events of any kind. A pair of signals takes three places.
+void write_events(AutomatBench& bench, Dice& dice, int first_next, bool may_end)
+{
+    const auto put_event = [&](int place, int type, bool waits) {
+        put(bench, AUT(event_index), place);
+        put(bench, AUT(event_type), type);
+        put(bench, AUT(event_attribute), waits ? at_end : 0);
+        put(bench, AUT(next_state), dice.between(first_next, 3));
+    };
+    for (int place = 0; place < 5; place++) {
+        const int type = dice.among({on::start_position, on::state_end, on::signal1, on::signal2,
+                                     on::trigger1_rising, on::trigger2_rising, on::both_next});
+        if (type == on::both_next && place < 3) {
+            put_event(place, type, false);
+            put_event(++place, on::signal1 + dice.between(0, 1), true);
+            // An old start position must not count, so it has to begin its state anew.
+            const int second = dice.among({on::signal3, on::trigger1_rising, on::start_position});
+            put_event(++place, second, second != on::start_position);
+        } else if (type != on::both_next && (may_end || type != on::state_end)) {
+            put_event(place, type, may_end && type != on::start_position && dice.one_in(3));
+        }
+    }
+}
+
+/// Signals, edges and a new speed now and then.
+void play_along(AutomatBench& bench, Dice& dice)
+{
+    if (dice.one_in(30))
+        put(bench, AUT(set_signal), dice.between(1, 7));
+    if (dice.one_in(30))
+        bench.edge(dice.between(1, 2), static_cast<uint32_t>(dice.between(0, 1000)));
+    if (dice.one_in(60))
+        bench.master_speed = dice.between(-20, 20);
+}
+
 /// No slope of these programs' cams is above 2, and no compensation is steep.
 void write_sound_program(AutomatBench& bench, Dice& dice)
 {
     put(bench, AUT(master_start_position), bench.master + dice.between(-500, 500));
     put(bench, AUT(master_start_interval), dice.between(1, 900));
+    put(bench, AUT(trigger1_delay_time), dice.between(-1000, 0));
     for (int state = 0; state < 4; state++) {
         put(bench, AUT(reset_parameter), state);
         put(bench, AUT(state_index), state);
-        for (int event = 0; event < 3; event++) {
-            const int type = dice.among({on::start_position, on::state_end, on::signal1, on::signal2});
-            const bool may_wait = state != 0 && type != on::start_position;
-            put(bench, AUT(event_index), event);
-            put(bench, AUT(event_type), state == 0 && type == on::state_end ? on::signal1 : type);
-            put(bench, AUT(event_attribute), may_wait && dice.one_in(2) ? at_end : 0);
-            put(bench, AUT(next_state), dice.between(0, 3));
-        }
+        write_events(bench, dice, 0, state != 0);
         if (state == 0)
             continue;
         const bool curved = dice.one_in(2);
@@ -155,7 +184,7 @@ void write_sound_program(AutomatBench& bench, Dice& dice)
 
 TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
 {
-    constexpr double steepest = 6;
+    constexpr double steepest = 10; // a change to the opposite slope counts from up to two cycles before
     AutomatBench bench;
     bench.load(1, curved_cam());
     uint32_t transitions = 0;
@@ -167,14 +196,12 @@ TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
         write_sound_program(bench, dice);
         bench.start(dice.between(0, 3));
         for (int cycle = 0; cycle < 400; cycle++) {
-            if (dice.one_in(30))
-                put(bench, AUT(set_signal), dice.between(1, 3));
-            if (dice.one_in(60))
-                bench.master_speed = dice.between(-5, 20);
+            play_along(bench, dice);
             const axis_position before = bench.slave_pair();
+            const bool was_online = bench.automat().curve.is_online();
             bench.drive.cycle();
             // An online compensation has a speed of its own, which is at most what the master had before.
-            const bool online = bench.automat().curve.is_online();
+            const bool online = was_online || bench.automat().curve.is_online();
             ASSERT_LE(std::fabs(distance(before, bench.slave_pair())),
                       steepest * (online ? 20 : std::abs(bench.master_speed)) + 1e-3)
                 << "seed " << seed << ", cycle " << cycle;
@@ -183,6 +210,56 @@ TEST(AutomatEndurance, ASlaveDoesNotJumpAtAnyChangeOfState)
         end_movement_vax1(bench.drive.axis());
     }
     EXPECT_GT(transitions, 1000U);
+}
+
+/// Gears and compensations of any length, for two masters, but all of them one to one.
+TEST(AutomatEndurance, ASlaveStaysInStepThroughAllChangesOfState)
+{
+    AutomatBench bench;
+    uint32_t transitions = 0;
+    for (uint32_t seed = 1; seed <= 200; seed++) {
+        Dice dice(seed);
+        bench.master_speed = 0;
+        bench.master = INT32_MAX - dice.between(0, 3000);
+        put(bench, AUT(master_start_position), bench.master + dice.between(-500, 500));
+        put(bench, AUT(master_start_interval), dice.between(50, 900));
+        put(bench, AUT(trigger1_delay_time), dice.between(-2000, 0));
+        put(bench, AUT(function_mode), dice.among({0, 1, 4, 5}));
+        for (int state = 1; state < 4; state++) {
+            const int32_t length = dice.between(200, 600);
+            put(bench, AUT(reset_parameter), state);
+            put(bench, AUT(state_index), state);
+            write_events(bench, dice, 1, true);
+            put(bench, AUT(event_index), 4);
+            put(bench, AUT(event_type), on::backwards);
+            put(bench, AUT(event_attribute), 0);
+            put(bench, AUT(next_state), 1);
+            put(bench, AUT(state_cam_index), gear);
+            put(bench, AUT(master_factor), length);
+            put(bench, AUT(slave_factor), length);
+            put(bench, AUT(relative_entry_distance), dice.one_in(3) ? dice.between(100, 150) : 0);
+            if (state > 1) {
+                put(bench, AUT(compensation_mode), dice.among({0, 30, 35}));
+                put(bench, AUT(master_compensation), length);
+                put(bench, AUT(slave_compensation), length);
+                put(bench, AUT(parid_master), dice.among({uint16_t{0}, bench.second_parid}));
+            }
+        }
+        bench.second = 12345;
+        bench.second_speed = 0;
+        bench.start(dice.between(1, 3));
+        const int32_t ahead = bench.slave_pair().units - bench.master;
+        for (int cycle = 0; cycle < 400; cycle++) {
+            play_along(bench, dice);
+            bench.second_speed = bench.master_speed;
+            bench.drive.cycle();
+            ASSERT_NEAR(distance({bench.master + ahead, 0}, bench.slave_pair()), 0, 1e-6)
+                << "seed " << seed << ", cycle " << cycle;
+        }
+        transitions += bench.automat().transition_count;
+        end_movement_vax1(bench.drive.axis());
+    }
+    EXPECT_GT(transitions, 2000U);
 }
 
 TEST(AutomatEndurance, AHeldSlaveDoesNotJumpWhenItsCompensationIsLeftBackwards)

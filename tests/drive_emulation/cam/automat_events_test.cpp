@@ -5,13 +5,6 @@
 namespace
 {
 
-/// A rising edge that lies `age` us before the next cycle.
-void trigger(AutomatBench& bench, int number, uint32_t age)
-{
-    drive_emulation::get_trigger_time(bench.drive.axis(), number, 0, bench.drive.system_time + 1000 - age);
-    bench.drive.cycle();
-}
-
 TEST(AutomatEvents, AStateIsLeftWhenItsRepetitionsAreCounted)
 {
     AutomatBench bench;
@@ -47,6 +40,90 @@ TEST(AutomatEvents, SignalsStayUntilTheyAreUsedOrReset)
     EXPECT_EQ(pending(), 0b1000U);
 }
 
+TEST(AutomatEvents, TwoSignalsMayBeOlderThanTheStateThatTheyEnd)
+{
+    for (int start_state : {1, 2}) {
+        AutomatBench bench;
+        bench.state(1, {gear, 1000, 0, 0, 1, 0, {{on::signal3, 2}}});
+        bench.state(2, {gear,
+                        1000,
+                        0,
+                        0,
+                        1,
+                        0,
+                        {{on::both_next, 3}, {on::signal1, 0, at_end}, {on::signal2, 0, at_end}}});
+        bench.state(3, {gear, 1000, 0});
+        bench.set(AUT(set_signal), 0b0011);
+        bench.start(start_state);
+        if (start_state == 1)
+            bench.signal(3);
+        bench.drive.cycle();
+        EXPECT_EQ(bench.actual_state(), 3) << "started in state " << start_state;
+    }
+}
+
+/// Master and slave go one to one all the time.
+TEST(AutomatEvents, AnEventFromBeforeTheRunningCurveKeepsTheSlaveInStep)
+{
+    const struct
+    {
+        const char* what;
+        int event; ///< leads to state 2
+        std::function<void(AutomatBench&)> play;
+    } cases[] = {
+        {"an edge before the end of the period", on::trigger1_rising,
+         [](AutomatBench& bench) {
+             bench.run_to(1000);
+             bench.edge(1, 500);
+             bench.drive.cycle();
+         }},
+        {"a start position before the end of the compensation", on::start_position,
+         [](AutomatBench& bench) {
+             bench.run_to(100);
+             bench.signal(1);
+             bench.run_to(620);
+         }},
+        {"a signal as the master leaves backwards", on::signal2,
+         [](AutomatBench& bench) {
+             bench.run_to(100);
+             bench.signal(1);
+             bench.run_to(650);
+             bench.master_speed = -15;
+             bench.run_to(620);
+             bench.signal(2);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        AutomatBench bench;
+        bench.set(AUT(trigger1_delay_time), -2000);
+        bench.set(AUT(master_start_position), 612);
+        bench.state(3, {gear, 1000, 1000, 0, 1, 0, {{on::signal1, 1}, {on::trigger1_rising, 2}}});
+        bench.state(1, {gear, 1000, 1000, 35, 505, 505, {{c.event, 2}}});
+        bench.state(2, {gear, 1000, 1000, 0, 1, 0, {{on::backwards, 2}}});
+        bench.start(3);
+        bench.master_speed = 10;
+        c.play(bench);
+        EXPECT_EQ(bench.actual_state(), 2);
+        for (int cycle = 0; cycle < 5; cycle++, bench.drive.cycle())
+            EXPECT_EQ(bench.slave(), bench.master);
+    }
+}
+
+TEST(AutomatEvents, AHeldSlaveWaitsForAMasterThatComesCloser)
+{
+    AutomatBench bench;
+    bench.set(AUT(trigger1_delay_time), 5000);
+    bench.events(0, {{on::trigger1_rising, 1}});
+    bench.state(1, {gear, 1000, 1000, 0, 1, 0, {{on::backwards, 1}}});
+    bench.start();
+    bench.master_speed = 10;
+    bench.run_to(100);
+    bench.edge(1, 1000);
+    EXPECT_EQ(bench.run_to(140), 0);
+    EXPECT_EQ(bench.run_to(300), 150);
+}
+
 TEST(AutomatEvents, ATriggerCouplesWhereTheMasterWasAtItsEdge)
 {
     const struct
@@ -73,8 +150,10 @@ TEST(AutomatEvents, ATriggerCouplesWhereTheMasterWasAtItsEdge)
         bench.start();
         bench.master_speed = 100;
         bench.run_to(1000);
-        trigger(bench, 1, 200);
-        trigger(bench, 2, 400);
+        bench.edge(1, 200);
+        bench.drive.cycle();
+        bench.edge(2, 400);
+        bench.drive.cycle();
         EXPECT_EQ(bench.slave(), std::max(1200 - c.coupled_at, 0));
         EXPECT_EQ(bench.run_to(2000), 2000 - c.coupled_at);
     }
@@ -99,7 +178,8 @@ TEST(AutomatEvents, CompensationsCountFromWhatATriggerHasLatched)
         bench.master_speed = 100;
         bench.second_speed = 200;
         bench.run_to(200);
-        trigger(bench, 1, 400);
+        bench.edge(1, 400);
+        bench.drive.cycle();
         EXPECT_EQ(bench.run_to(3400), c.slave_start + (3400 - c.master_start) / 2);
         EXPECT_EQ(bench.automat().master_offset, c.master_start);
     }
@@ -205,6 +285,18 @@ TEST(AutomatEvents, AStateWithAMasterOfItsOwnTakesOverTheOvershoot)
         EXPECT_EQ(bench.run_to(master), master);
     bench.second_speed = 0;
     EXPECT_EQ(bench.run_to(400), 290);
+}
+
+TEST(AutomatEvents, AStateWithAMasterOfItsOwnNeedsNoCommonOne)
+{
+    AutomatBench bench;
+    bench.set(AUT(master), 0);
+    bench.state(1, {gear, 1000, 1000});
+    bench.set(AUT(parid_master), bench.second_parid);
+    bench.start(1);
+    bench.second_speed = 10;
+    bench.drive.cycle(20);
+    EXPECT_EQ(bench.slave(), 200);
 }
 
 TEST(AutomatEvents, SourcesAreChangedWithoutAJump)

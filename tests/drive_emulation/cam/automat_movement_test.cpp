@@ -81,6 +81,44 @@ TEST_F(CoupledAxis, ComesBackToAnAutomatThatHasRunOn)
     EXPECT_TRUE(bench.moves());
 }
 
+/// States with a master of their own share few places, which are dealt out anew when one of them gets another.
+TEST_F(CoupledAxis, ComesBackToTheMasterOfItsState)
+{
+    const auto give = [&](int state, uint16_t master) {
+        bench.set(AUT(state_index), state);
+        bench.set(AUT(parid_master), master);
+    };
+    bench.state(2, {gear, 1000, 1000, 0, 1, 0, {{on::backwards, 2}}});
+    give(1, parid::manager_test_i4);
+    give(2, bench.second_parid);
+    bench.start(2);
+    bench.second_speed = 10;
+    drive.cycle(20);
+    drive.write(parid::stop_movement, 0);
+    come_to_rest();
+    give(1, 0);
+    bench.second_speed = 0;
+    drive.cycle();
+    const double rest = bench.slave();
+    bench.set(AUT(command), 273);
+    bench.second_speed = 10;
+    drive.cycle(50);
+    EXPECT_EQ(bench.slave(), rest + 500);
+
+    // It also goes on, without a jump, when its own state gets another master.
+    drive.write(parid::stop_movement, 0);
+    come_to_rest();
+    bench.master = 123456;
+    bench.second_speed = 0;
+    give(2, bench.master_parid);
+    const double second_rest = bench.slave();
+    give(2, 0);
+    bench.set(AUT(command), 273);
+    bench.master_speed = 10;
+    drive.cycle(50);
+    EXPECT_EQ(bench.slave(), second_rest + 500);
+}
+
 TEST_F(CoupledAxis, EndsWithItsAutomat)
 {
     for (int sw_end_mode : {0, 1, 2, 3}) {

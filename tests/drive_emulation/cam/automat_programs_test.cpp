@@ -236,8 +236,8 @@ TEST(AutomatPrograms, StopsWhenTheMasterRunsAwayFromAShortCam)
         const double before = bench.slave();
         bench.drive.cycle();
         EXPECT_EQ(bench.actual_state(), the_end);
-        EXPECT_NEAR(bench.slave() - before, speed > 0 ? 2.5 - 0.5 : -1 + 0.5,
-                    0.001); // the first step of the ramp
+        // The first step of the ramp: one period in 10 cycles, less what a cycle may take off.
+        EXPECT_NEAR(bench.slave() - before, std::copysign(2.5 - 0.5, speed), 0.001);
         bench.drive.cycle(20);
         EXPECT_FALSE(bench.moves());
         EXPECT_EQ(bench.errors(), (ReportedErrors{{error::too_many_cam_changes, 3}}));
