@@ -308,7 +308,7 @@ TEST(ParameterTable, GivesItsParametersOneByOne)
         <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" />
         <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Group/>
         <!-- <Parameter ID="161" Value="1" /> --> <!-- </Group> --> <Group Name="in/>out"></Group>
-        <Parameter Value='text' ID="882"></Parameter> </DraxisParameters>)"};
+        <Parameter Value='text' ID=" 0882 "></Parameter> </DraxisParameters>)"};
     const struct
     {
         uint16_t par_id;
@@ -347,6 +347,9 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<Parameter Value="1" />)", 32158, 2},
         {parameter + R"(<Parameter />)", 32158, 2},
         {parameter + R"(<Parameter ID="65697" Value="1" />)", 32158, 2}, // is not 161
+        {parameter + R"(<Parameter ID="1 61" Value="1" />)", 32158, 2},  // is not 1
+        {parameter + R"(<Parameter ID="1.61" Value="1" />)", 32158, 2},
+        {parameter + R"(<Parameter ID="speed" Value="1" />)", 32158, 2},
         {parameter + R"(<Parameter ID="1" />)", 32159, 2},
         {parameter + R"(<Parameter ID="1" Value=")" + std::string(80, '1') + "\" />", 32159, 2},
     };

@@ -34,7 +34,12 @@ TEST_F(ParameterTypes, TextBecomesData)
         {parid::controller_command, "65535", {0xFF, 0xFF}},
         {parid::homing_offset, "-5", {0xFB, 0xFF, 0xFF, 0xFF}},
         {parid::homing_offset, "0xFFFFFFFF", {0xFF, 0xFF, 0xFF, 0xFF}},
+        {parid::homing_offset, " \t-005\r\n", {0xFB, 0xFF, 0xFF, 0xFF}},
+        {parid::homing_offset, "+1500.0 ", {0xDC, 0x05, 0x00, 0x00}},
+        {parid::homing_offset, " \n", {0x00, 0x00, 0x00, 0x00}},
+        {parid::homing_offset, " 0x10 ", {0x10, 0x00, 0x00, 0x00}},
         {parid::position_gain, "1.5", {0x00, 0x00, 0xC0, 0x3F}},
+        {parid::position_gain, " 1e5\n", {0x00, 0x50, 0xC3, 0x47}},
         {parid::start_absolute_move, "1000 2", {0xE8, 0x03, 0x00, 0x00, 0x02}},
         {parid::start_absolute_move, "1000", {0xE8, 0x03, 0x00, 0x00, 0x00}}, // a missing value is 0
     };
@@ -66,6 +71,17 @@ TEST_F(ParameterTypes, NoOtherNumberIsWrittenThanTheTextSays)
         const char* text;
     } cases[] = {
         {"decimal comma", parid::position_gain, "2,9"},
+        {"apostrophe between thousands", parid::position_gain, "1'000"},
+        {"word that begins like infinity", parid::position_gain, "Infeed"},
+        {"no finite number", parid::position_gain, "-inf"},
+        {"no number", parid::position_gain, "nan"},
+        {"beyond a real number", parid::position_gain, "1e39"},
+        {"power of ten for an integer", parid::homing_offset, "1e5"},
+        {"blank between thousands", parid::homing_offset, "12 000"},
+        {"fraction for an integer", parid::homing_offset, "2.9"},
+        {"fraction behind a zero", parid::homing_offset, "2.09"},
+        {"unit", parid::homing_offset, "10.0 mm"},
+        {"hexadecimal without digits", parid::homing_offset, "0x"},
         {"beyond 16 bits", parid::controller_command, "65794"},
         {"beyond 16 bits, hexadecimal", parid::controller_command, "0x10102"},
         {"beyond a signed number", parid::homing_offset, "3000000000"},

@@ -114,7 +114,9 @@ void store(uint8_t* data, T value)
 
 bool is_hexadecimal(const char* text) { return text[0] == '0' && (text[1] == 'x' || text[1] == 'X'); }
 
-bool is_empty(const char* text) { return text[std::strspn(text, " \t")] == '\0'; }
+const char* behind_blanks(const char* text) { return text + std::strspn(text, " \t\n\v\f\r"); }
+
+bool is_empty(const char* text) { return *behind_blanks(text) == '\0'; }
 
 /// Returns whether a whole number fits into `length` bytes, with or without a sign.
 bool fits(double number, uint16_t length)
@@ -158,10 +160,20 @@ bool text_to_number(parid_type type, const char*& text, uint8_t* data)
     return is_number && held;
 }
 
-/// Also refuses "2,9", which would else be written as 2.
+/// Takes a text only if it is one finite number and nothing else: of "12 000" or "2.9" an integer would else get the
+/// beginning. An integer may have a fraction of zeros.
 bool text_to_single_number(parid_type type, const char* text, uint8_t* data)
 {
-    return text_to_number(type, text, data) && *text != ',';
+    text = behind_blanks(text);
+    if (!text_to_number(type, text, data))
+        return false;
+    if (type == parid_type::f32) {
+        if (!std::isfinite(load<float>(data)))
+            return false;
+    } else if (*text == '.') {
+        text += 1 + std::strspn(text + 1, "0");
+    }
+    return is_empty(text);
 }
 
 bool is_assumed_integer(const par_descriptor& value)

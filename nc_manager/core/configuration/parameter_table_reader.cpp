@@ -3,7 +3,7 @@
 #include "core/configuration/counted_text.h"
 #include "error_numbers.h"
 
-#include <cctype>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -22,6 +22,19 @@ struct parameter_attributes
     bool disabled = false;
 };
 
+/// Takes only a text that is a parameter's number and nothing else: "1 61" is not 1.
+bool read_id(const char* text, uint16_t& id)
+{
+    const bool hexadecimal = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
+    char* end = nullptr;
+    const long number = std::strtol(text, &end, hexadecimal ? 16 : 10);
+    id = static_cast<uint16_t>(number);
+    const bool is_number = end != text && id == number;
+    while (is_blank(*end))
+        ++end;
+    return is_number && *end == '\0';
+}
+
 parameter_attributes read_attributes(drive_parameter_reader& reader)
 {
     parameter_attributes found;
@@ -33,11 +46,10 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
     while (nc_xmlAttrNext_GetData(reader.scan, name, sizeof name, value, sizeof value, &length, &address) ==
            0) {
         const std::string_view attribute = name;
+        const bool whole = length >= 0 && static_cast<size_t>(length) < sizeof value;
         if (attribute == "ID") {
-            const uint32_t id = nc_text_to_ulong(value);
-            reader.par_id = static_cast<uint16_t>(id);
-            found.id = reader.par_id == id;
-        } else if (attribute == "Value" && length >= 0 && static_cast<size_t>(length) < sizeof value) {
+            found.id = whole && read_id(value, reader.par_id);
+        } else if (attribute == "Value" && whole) {
             std::memcpy(reader.value, value, sizeof value);
             reader.value_end = address + length;
             found.value = true;
