@@ -373,6 +373,43 @@ TEST_F(DriveStartup, RestartOfAllDrivesResetsThem)
     EXPECT_EQ(axes[0]->message.errors, 0);
 }
 
+/// How a drive in operation comes to be left out of the next common start.
+struct LeftOut
+{
+    const char* attributes;
+    uint16_t action;
+};
+
+class DriveLeftOut : public DriveStartup, public testing::WithParamInterface<LeftOut>
+{};
+
+/// It accepts commands until the start switches it off.
+TEST_P(DriveLeftOut, EndsItsCommands)
+{
+    add_drive(3);
+    add_drive(4, GetParam().attributes);
+    ASSERT_TRUE(start());
+    DRX40AXIS_typ& axis = *axes[1];
+    ASSERT_EQ(act(axis.head, ncNETWORK, GetParam().action), action_status::accepted);
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+
+    uint32_t value = 0;
+    std::vector<par_entry_address> entries(2000, {parid::general_status, 0, &value});
+    McObjParArray list{.length = static_cast<uint32_t>(entries.size() * sizeof entries[0]),
+                       .entries = entries.data(),
+                       .mode = par_list_mode::address};
+    axis.service.data_address = &list;
+    ASSERT_EQ(act(axis.head, ncPAR_LIST, ncREAD), action_status::accepted);
+    ASSERT_TRUE(restart(ncINIT_WITHOUT_DOWNLOAD));
+    EXPECT_EQ(list.error, 1);
+    EXPECT_EQ(axes[0]->network.initialised, 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(ACommonStart, DriveLeftOut,
+                         testing::Values(LeftOut{R"(NetworkInit="BasisInitOff")", ncINIT},
+                                         LeftOut{"", ncSINGLE_INIT}),
+                         [](const auto& test) { return test.index == 0 ? "ByConfiguration" : "ByRequest"; });
+
 TEST_F(DriveStartup, DriveThatReturnsIsStartedAgain)
 {
     add_drive(3);

@@ -3,6 +3,7 @@
 #include "core/channels/channel_processing.h"
 #include "core/channels/node_reinitialisation.h"
 #include "core/commands/cam_transfer.h"
+#include "core/commands/command_reset.h"
 #include "core/commands/module_commands.h"
 #include "core/cyclic/coupling_copy.h"
 #include "core/runtime/task_installation.h"
@@ -67,7 +68,7 @@ void distribute_startup_errors(global_block& manager)
         if (node.init_record.number == 0)
             continue;
         if (node.net_phase != net_phase::off)
-            set_net_phase(node, net_phase::off);
+            take_out_of_operation(manager, node, net_phase::off);
         if (node.init_record.number != reported_already)
             write_err_rec_into_NcObjects_and_NetTrace(node, node.init_record, nullptr);
         write_ncman_err_net_trace(node, {.number = error::basis_init_aborted}, 0, 0);

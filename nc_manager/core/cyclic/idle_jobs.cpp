@@ -5,6 +5,7 @@
 #include "core/channels/channel_processing.h"
 #include "core/channels/node_reinitialisation.h"
 #include "core/clients/library_services.h"
+#include "core/commands/command_reset.h"
 #include "core/safety/safety_log.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
@@ -55,7 +56,7 @@ void start_drive(global_block& manager, drive_node& node, int16_t start_step)
     if (NetworkInit(manager, node, error, start_step)) {
         if (error.number != 0)
             write_err_rec_all(node, error, true);
-        set_net_phase(node, net_phase::off);
+        take_out_of_operation(manager, node, net_phase::off);
     }
     node.reinit.idle_request = idle_request::none;
 }

@@ -204,7 +204,7 @@ void switch_off_failed_nodes(global_block& manager)
         if (node.kept_running || takes_part(node))
             continue;
         if (!node.startup_requested)
-            set_net_phase(node, net_phase::off);
+            take_out_of_operation(manager, node, net_phase::off);
         if (node.init_record.number != 0)
             node.boot_state = boot_state::unread;
     }
@@ -286,7 +286,7 @@ void release_nodes(global_block& manager)
         if (takes_part(node)) {
             enter(node, startup_step::ready, net_phase::ready);
         } else if (!node.startup_requested && node.settings.startup_excluded) {
-            set_net_phase(node, net_phase::off);
+            take_out_of_operation(manager, node, net_phase::off);
             node.boot_state = boot_state::unread;
         }
     }
@@ -362,7 +362,7 @@ void BasisInitEpilogue(global_block& manager, startup_state kind)
             continue;
         node.startup_requested = 0;
         node.settings.startup_excluded = 0;
-        set_net_phase(node, net_phase::off);
+        take_out_of_operation(manager, node, net_phase::off);
         node.acyclic.pending = 0;
     }
     if (kind == startup_state::first_start)
