@@ -355,6 +355,44 @@ TEST_F(Traces, ARestartEndsWhatARecorderWaitsFor)
     ASSERT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
 }
 
+/// Nobody learns of a job that the idle task has never got unless the manager tells him.
+TEST_F(Traces, JobsThatCannotBePostedEndWithAnError)
+{
+    configure(0.01f);
+    save_to(trace->save, "axes", storage_kind::data_module);
+    const struct
+    {
+        const char* name;
+        uint16_t subject, action;
+    } jobs[] = {{"start", ncTRACE, ncSTART},
+                {"save", ncTRACE, ncSAVE},
+                {"load the configuration", ncTRACE_CONFIG, ncLOAD},
+                {"save the configuration", ncTRACE_CONFIG, ncSAVE}};
+    for (const auto& job : jobs) {
+        SCOPED_TRACE(job.name);
+        plc.fail("RtkWriteFifo", 3333);
+        ASSERT_EQ(act(trace->head, job.subject, job.action), action_status::accepted);
+        plc.run(100ms);
+        EXPECT_EQ(trace->message.shown.number, error::idle_message_failed);
+        EXPECT_EQ(trace->status, 0);
+        EXPECT_EQ(trace->save.error, job.action != ncSTART);
+        act(trace->head, ncMESSAGE, ncACKNOWLEDGE);
+    }
+    EXPECT_TRUE(record());
+    EXPECT_EQ(trace->message.errors, 0) << trace->message.shown.number;
+}
+
+TEST_F(Traces, AStopThatCannotBePostedIsRepeated)
+{
+    configure(1000);
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTART), action_status::accepted);
+    plc.run(700ms);
+    ASSERT_GT(trace->status, 1);
+    plc.fail("RtkWriteFifo", 3333);
+    ASSERT_EQ(act(trace->head, ncTRACE, ncSTOP), action_status::accepted);
+    EXPECT_TRUE(plc.run_until([this] { return trace->status <= 1; }, 5s));
+}
+
 struct ModuleTrace : Traces
 {
     nc_module_object& module = *plc.nc<nc_module_object>(
@@ -420,6 +458,14 @@ TEST_F(ModuleTrace, WithoutBuffersAnUploadEndsWithAnError)
     plc.run(100ms);
     EXPECT_EQ(status.error, error::block_buffer_address_zero);
     EXPECT_EQ(module.message.shown.number, error::block_buffer_address_zero);
+}
+
+TEST_F(ModuleTrace, AnUploadThatCannotBePostedEndsWithAnError)
+{
+    plc.fail("RtkWriteFifo", 3333);
+    ASSERT_EQ(act(module.head, ncTRACE, ncUPLOAD), action_status::accepted);
+    plc.run(100ms);
+    EXPECT_EQ(status.error, error::idle_message_failed);
 }
 
 TEST_F(ModuleTrace, ExcludesTheMultiAxisTrace)

@@ -43,15 +43,19 @@ void mark_failed_transfer(nc_transfer& transfer)
     }
 }
 
-/// A sequence that was started with its download is watched like any other.
-void end_transfer(nc_axis_record& record, nc_transfer& transfer)
+/// A sequence that was started with its download is watched like any other, unless the drive has started again since: it
+/// has forgotten the sequence.
+void end_transfer(const nc_object& object, nc_object& requester, nc_transfer& transfer)
 {
+    nc_axis_record& record = *requester.axis_record;
     if (transfer.init_par_id != 0) {
-        if (transfer.init_written[0]) {
+        if (!transfer.init_written[0]) {
+            record.sequence_busy = 0;
+        } else if (object.hprio_flags & module_command_flag::end_after_step) {
+            fail_sequence(requester);
+        } else {
             record.sequence_starting = 1;
             record.sequence_countdown = 1;
-        } else {
-            record.sequence_busy = 0;
         }
     }
     transfer.kind = transfer_kind::none;
@@ -78,7 +82,7 @@ void finish_hprio_command(nc_object& object)
     if (saved_setup)
         end_setup_save(record);
     else if (transfer)
-        end_transfer(record, *transfer);
+        end_transfer(object, requester, *transfer);
     release_hprio_block(object);
 }
 
@@ -110,11 +114,16 @@ void set_hprio_command(nc_object& object, nc_object& requester, uint16_t state)
 
 // --- commands of the channel's recorder
 
+void show_upload_error(const nc_object& object, uint16_t error_number)
+{
+    if (nc_upload_status* status = trace_of(object).upload_status)
+        status->error = error_number;
+}
+
 void mark_upload_failed(nc_object& object, uint16_t error_number)
 {
     constexpr uint8_t empty = 128;
-    if (nc_upload_status* status = trace_of(object).upload_status)
-        status->error = error_number;
+    show_upload_error(object, error_number);
     if (const nc_upload_control* control = command_of(object).upload_control) {
         auto* buffer = reinterpret_cast<uint8_t*>(control->buffer[control->index & 1]);
         if (buffer) {
@@ -130,10 +139,11 @@ void finish_command(nc_object& object)
     module_command& command = command_of(object);
     if (command.error.number != 0) {
         write_err_rec(*command.requester, command.error);
-        if (object.command_state == module_state::start)
-            trace_of(object).status = 0;
-        else if (object.command_state == module_state::upload_buffer)
-            mark_upload_failed(object, command.error.number);
+        switch (object.command_state) {
+        case module_state::start: trace_of(object).status = 0; break;
+        case module_state::prepare_upload: show_upload_error(object, command.error.number); break;
+        case module_state::upload_buffer: mark_upload_failed(object, command.error.number); break;
+        }
         command.error = no_error;
     }
     command.requester = &object;

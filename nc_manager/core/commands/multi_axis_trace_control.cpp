@@ -70,9 +70,25 @@ void run_network_command(multi_axis_trace& trace)
     }
 }
 
+/// A command that the idle task has never got has not said itself that it failed.
+void show_failure(const nc_object& object, multi_axis_trace& trace)
+{
+    switch (object.command_state) {
+    case module_state::start:
+        if (!(trace.flags &
+              multi_axis_trace::poll_status)) // else some recorders have started and are being stopped
+            trace.status = 0;
+        break;
+    case module_state::upload:
+    case module_state::load_configuration:
+    case module_state::save_configuration: trace.save.error = !trace.save.done; break;
+    }
+}
+
 void finish_command(global_block& manager, nc_object& object, multi_axis_trace& trace)
 {
     if (trace.error.number != 0) {
+        show_failure(object, trace);
         write_err_rec(trace.requester ? *trace.requester : object, trace.error);
         trace.error = no_error;
     }
@@ -93,10 +109,12 @@ void run_command(global_block& manager, nc_object& object, multi_axis_trace& tra
         finish_command(manager, object, trace);
 }
 
-void serve_flags(const global_block& manager, nc_object& object, multi_axis_trace& trace)
+void serve_flags(global_block& manager, nc_object& object, multi_axis_trace& trace)
 {
-    if ((trace.flags & multi_axis_trace::stop_wanted) && start_command(manager, object, module_state::stop))
+    if ((trace.flags & multi_axis_trace::stop_wanted) && start_command(manager, object, module_state::stop)) {
         trace.flags &= ~multi_axis_trace::stop_wanted;
+        manager.trace_stop_requested = 1;
+    }
     if (!(trace.flags & multi_axis_trace::poll_status))
         return;
     if (trace.poll_countdown != 0)

@@ -182,8 +182,11 @@ void rzt_cmd_mutrc_read_status(global_block& manager, multi_axis_trace& trace)
             highest = std::max(highest, read_status(manager, trace, recorder));
     });
     trace.status = highest;
-    if (highest > recorder_status::finished)
+    if (highest > recorder_status::finished) {
+        if (manager.trace_stop_requested)
+            trace.flags |= multi_axis_trace::stop_wanted; // the stop has not got through
         return;
+    }
     trace.flags = 0;
     trace.network_command = multi_axis_trace::no_command; // a trigger that never came
     const bool upload = manager.trace_upload_when_finished && trace.error.number == 0;
