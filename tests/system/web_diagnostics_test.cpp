@@ -200,6 +200,22 @@ TEST_F(WebDiagnostics, KeepsTheErrorAnswerOfEachAction)
     EXPECT_EQ(error_of({second.error_answer, second.error_answer_length}), "32744");
 }
 
+TEST_F(WebDiagnostics, KeepsTheAnswerOfEachAction)
+{
+    auto* const send = reinterpret_cast<web_action_function*>(
+        plc.nc(ncalloc_hvc_network_kind, ncalloc_any, ncalloc_any, NCALLOC_HVC_ACTION_FN));
+    web_request built{}, asked_again{};
+    plc.in_cycle(2, [&] {
+        send(0, 2, &built);
+        send(0, 11, &asked_again);
+    });
+    ASSERT_TRUE(plc.run_until([&] { return asked_again.code != web_code::busy; }, 1s));
+    ASSERT_EQ(asked_again.code, web_code::done);
+    plc.web(release | 11);
+    EXPECT_THAT(std::string(built.answer, built.answer_length), StartsWith("<HVC_Motion_NcObjList "));
+    EXPECT_NE(built.answer, asked_again.answer);
+}
+
 TEST_F(WebDiagnostics, CutsALongFileNameBeforeAnEntity)
 {
     const std::string configuration = "<Trace></Trace>";

@@ -42,7 +42,7 @@ struct action_row
 {
     uint32_t number;
     web_action* run;
-    answer_text web_state::*answer;            ///< where it is kept; 0 = the action has none
+    bool answers;                              ///< with a text
     answer_text listed_object::*object_answer; ///< that of a single object; 0 = the action is not for one
     bool uses_list;
 };
@@ -50,18 +50,18 @@ struct action_row
 constexpr uint32_t build_list_action = 2;
 
 constexpr action_row actions[] = {
-    {1, define_exit_function, nullptr, nullptr, false},
-    {build_list_action, HvcMotionAction_CreateNcObjList, &web_state::object_list, nullptr, false},
-    {3, HvcMotionAction_CreateAxisInfo, &web_state::axis_information, &listed_object::axis_information, true},
-    {4, HvcMotionAction_CreateErrorInfo, &web_state::error_lists, &listed_object::errors, true},
-    {5, HvcMotionAction_SaveNetTrace, nullptr, nullptr, false},
-    {6, HvcMotionAction_CreateParTraceConfig, nullptr, nullptr, false},
-    {7, HvcMotionAction_LoadParTraceConfig, nullptr, nullptr, false},
-    {8, HvcMotionAction_StartParTrace, nullptr, nullptr, false},
-    {9, HvcMotionAction_StopParTrace, nullptr, nullptr, false},
-    {10, HvcMotionAction_GetParTraceInfo, &web_state::trace_information, nullptr, false},
-    {11, HvcMotionAction_CreateNcObjList, &web_state::object_list, nullptr, true},
-    {12, HvcMotionAction_GetBasicInfo, &web_state::basic_information, nullptr, true},
+    {1, define_exit_function, false, nullptr, false},
+    {build_list_action, HvcMotionAction_CreateNcObjList, true, nullptr, false},
+    {3, HvcMotionAction_CreateAxisInfo, true, &listed_object::axis_information, true},
+    {4, HvcMotionAction_CreateErrorInfo, true, &listed_object::errors, true},
+    {5, HvcMotionAction_SaveNetTrace, false, nullptr, false},
+    {6, HvcMotionAction_CreateParTraceConfig, false, nullptr, false},
+    {7, HvcMotionAction_LoadParTraceConfig, false, nullptr, false},
+    {8, HvcMotionAction_StartParTrace, false, nullptr, false},
+    {9, HvcMotionAction_StopParTrace, false, nullptr, false},
+    {10, HvcMotionAction_GetParTraceInfo, true, nullptr, false},
+    {11, HvcMotionAction_CreateNcObjList, true, nullptr, true},
+    {12, HvcMotionAction_GetBasicInfo, true, nullptr, true},
 };
 static_assert(std::size(actions) == last_web_action);
 
@@ -95,7 +95,7 @@ answer_text* kept_answer(const web_call& call, const action_row& action)
 {
     if (call.object != nullptr)
         return &(call.object->*action.object_answer);
-    return action.answer != nullptr ? &(call.web.*action.answer) : nullptr;
+    return action.answers ? &call.web.answer[action.number] : nullptr;
 }
 
 /// Returns the text for the client, if there is one.

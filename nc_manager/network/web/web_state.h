@@ -38,13 +38,9 @@ struct web_state
     uint32_t object_count;
     listed_object* object; ///< 0 until the list has been asked for
 
-    // Answers that don't belong to a single object.
-    answer_text object_list;
-    answer_text axis_information;
-    answer_text error_lists;
-    answer_text trace_information;
-    answer_text basic_information;
-    answer_text error_answer[last_web_action + 1]; ///< by action; [0] for those that don't exist
+    // By action: a client may still read the answer of one while another is served.
+    answer_text answer[last_web_action + 1];       ///< those that don't belong to a single object
+    answer_text error_answer[last_web_action + 1]; ///< [0] for actions that don't exist
 
     // The diagnostics' own trace.
     nc_object trace_object;
