@@ -4,8 +4,14 @@
 #include "actions.h"
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
+#include "data_module.h"
+#include "nc_interface_calls.h"
+#include "nc_object.h"
 #include "network_trace_reader.h"
 #include "parameter_ids.h"
+#include "trace_records.h"
+
+#include <cstring>
 
 #include <gtest/gtest.h>
 
@@ -120,6 +126,38 @@ TEST_F(TestLink, TakesAnAxisOverAndGivesItBack)
     EXPECT_EQ(axis.limits.init_done, 1);
     EXPECT_TRUE(plc.logbook().has(10561, 0, "gAxis1: NC Test Exclusive Mode ON"));
     EXPECT_TRUE(plc.logbook().has(10561, 0, "gAxis1: NC Test Exclusive Mode OFF"));
+}
+
+/// The copy will belong to another axis one day: nobody else may keep its address.
+TEST_F(TestLink, KeepsItsCopyToItself)
+{
+    plc.add({.name = "recording",
+             .nc_type = data_module_type::multi_axis_trace_config,
+             .sections = {
+                 {2, R"(<Trace><Configuration Type="PARID" Active="true"><Sampling></Sampling><Channels>)"
+                     R"(<Channel Traced="True" NcObject="gAxis1" ID="251" /></Channels></Configuration>)"
+                     R"(</Trace>)"}}});
+    start(1);
+    DRX40AXIS_typ& axis = *axes[0];
+    const auto expect_the_users_structure = [&] {
+        EXPECT_EQ(plc.nc(0x8081, axis.head.interface_index << 8 | axis.head.node, ncAXIS, 1), &axis);
+        void* found = nullptr;
+        EXPECT_EQ(ncaccess(0, "gAxis1", &found), action_status::accepted);
+        EXPECT_EQ(found, &axis);
+
+        auto& trace = *plc.nc<MultiAxTrace>(0x8000, 1, nc_object_type::multi_axis_trace, 1);
+        std::strcpy(trace.save.name, "recording");
+        trace.save.storage_kind = storage_kind::data_module;
+        nc_object* const object = trace.head.nc_object;
+        EXPECT_EQ(object->action_table->ncaction_hw(object, ncTRACE_CONFIG, ncLOAD), action_status::accepted);
+        EXPECT_TRUE(plc.run_until([&] { return trace.save.done != 0; }, 1s));
+        EXPECT_EQ(trace.config.channel[0].user_structure, &axis.head);
+    };
+    ASSERT_TRUE(command(axis, take));
+    expect_the_users_structure();
+    reinterpret_cast<DRX40AXIS_typ*>(axis.test_link.structure_in_use)->test_link.command = give_back;
+    ASSERT_TRUE(plc.run_until([&] { return axis.test_link.exclusive_state == given_back; }, 10s));
+    expect_the_users_structure();
 }
 
 TEST_F(TestLink, HasCopiesForTenAxes)

@@ -7,6 +7,7 @@
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
+#include "core/state/object_search.h"
 #include "core/test_link/test_link_area.h"
 #include "drive_status.h"
 #include "error_numbers.h"
@@ -276,6 +277,8 @@ void NcLink_switch(drive_node& node)
 
         const DRX40AXIS_typ& previous = axis_structure(object);
         std::swap(object.user_structure, object.other_structure);
+        object.exclusive =
+            object.pending_switch == pending_switch::to_copy ? exclusive_mode::on_copy : exclusive_mode::on;
         DRX40AXIS_typ& axis = axis_structure(object);
         copy_ax_status(axis, previous);
         object.message_part = &axis.message;

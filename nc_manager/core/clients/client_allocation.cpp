@@ -98,7 +98,7 @@ uint16_t hand_out_object(global_block& manager, drive_node& node, uint16_t type,
     nc_object* const object = findObject(node, type, static_cast<uint16_t>(channel - 1));
     if (object == nullptr || (type == ncV_AXIS && !node.channel_state[object->channel].virtual_axis_enabled))
         return action_status::nothing_matches;
-    *out = object->user_structure;
+    *out = program_structure(*object);
     return ncalloc_standard_nc_obj(manager, node, *object);
 }
 
@@ -160,7 +160,7 @@ uint16_t ncaccess_hw(uint8_t mode, const char* name, void** out, MC_NC_LIST* lis
         return action_status::nothing_matches;
     if (record->object == nullptr)
         return action_status::object_invalid;
-    *out = record->object->user_structure;
+    *out = program_structure(*record->object);
     if (mode == ncaccess_look_up_only)
         return action_status::accepted;
     return ncalloc_standard_nc_obj(manager, node_of(*record->object), *record->object);

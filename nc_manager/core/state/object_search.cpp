@@ -48,6 +48,11 @@ nc_object* object_of_structure(const global_block& manager, const void* user_str
     return isValidObject(manager, object) ? object : nullptr;
 }
 
+nc_user_head* program_structure(const nc_object& object)
+{
+    return object.exclusive == exclusive_mode::on_copy ? object.other_structure : object.user_structure;
+}
+
 const char* interface_name(const global_block& manager, const drive_node& node)
 {
     const interface_summary& interfaces = manager.interfaces;

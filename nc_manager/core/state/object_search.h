@@ -21,6 +21,17 @@ bool isValidObject(const global_block& manager, const void* address);
 /// Returns the object to which a user structure belongs, or 0 when the structure points anywhere else.
 nc_object* object_of_structure(const global_block& manager, const void* user_structure);
 
+/// `nc_object::exclusive`: the test tool has the axis for itself.
+namespace exclusive_mode
+{
+inline constexpr uint8_t off = 0;
+inline constexpr uint8_t on = 1;      ///< or asked for
+inline constexpr uint8_t on_copy = 2; ///< the object works on the tool's copy of the axis structure
+} // namespace exclusive_mode
+
+/// Returns the structure of the user program, also while the object works on a copy of it.
+nc_user_head* program_structure(const nc_object& object);
+
 /// Returns the name of the node's interface in the configuration, or "".
 const char* interface_name(const global_block& manager, const drive_node& node);
 

@@ -124,7 +124,7 @@ void take_with_copy(const global_block& manager, nc_object& object, DRX40AXIS_ty
     axis.test_link.exclusive_state = exclusive_state::switching;
     copy = axis;
     object.other_structure = &copy.head;
-    object.exclusive = 1;
+    object.exclusive = exclusive_mode::on;
     request_switch(manager, object, pending_switch::to_copy);
 }
 
@@ -164,7 +164,7 @@ void complete_return(const global_block& manager, nc_object& object, nc_test_lin
     if (slot != control.slot_count)
         control.slot_used[slot] = 0;
     link.structure_in_use = object.user_structure;
-    object.exclusive = 0;
+    object.exclusive = exclusive_mode::off;
     finish(link, exclusive_state::off);
     write_log_nc_test_exclusive_state(manager, object, "OFF");
 }

@@ -2,6 +2,7 @@
 
 #include "core/configuration/counted_text.h"
 #include "core/state/error_entry.h"
+#include "core/state/object_search.h"
 #include "error_numbers.h"
 
 #include <algorithm>
@@ -223,7 +224,7 @@ nc_user_head* NcObject_for_NcObjectName(const global_block& manager, const char*
         static_cast<const nc_depl_rec*>(manager.deployment), end, [name](const nc_depl_rec& record) {
             return record.object != nullptr && std::string_view(record.name) == name;
         });
-    return found != end ? found->object->user_structure : nullptr;
+    return found != end ? program_structure(*found->object) : nullptr;
 }
 
 int ParIDTraceTrigger_EventValue_for_ConditionText(const char* text)
