@@ -1,6 +1,6 @@
 #include "error_numbers.h"
 #include "managed_drive.h"
-#include "network/drive_startup/boot_parameters.h"
+#include "network/drive_access/boot_parameters.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

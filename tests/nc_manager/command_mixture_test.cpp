@@ -1,11 +1,11 @@
 // Commands of a channel in any order, while the drive refuses, falls silent and is started again. Whatever happens, nothing
 // begins to move after a stop, every command ends, and everybody who waits for one is told how.
 
+#include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
 #include "core/state/idle_task.h"
 #include "kernel.h"
 #include "managed_drive.h"
-#include "network/drive_startup/net_phase.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

@@ -1,11 +1,11 @@
 // Data modules that the manager reads when it starts: start parameters, texts, parameters and blocks for drives.
 
-#include "core/configuration/data_block_modules.h"
 #include "core/configuration/drive_parameters.h"
 #include "core/configuration/error_text_modules.h"
 #include "core/configuration/init_parameter_modules.h"
-#include "core/configuration/parameter_table_reader.h"
 #include "core/texts/text_element.h"
+#include "core/xml/parameter_table_reader.h"
+#include "network/transfer/data_block_modules.h"
 
 #include "configuration_module.h"
 #include "core/runtime/platform_functions.h"

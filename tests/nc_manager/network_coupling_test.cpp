@@ -1,7 +1,7 @@
 #include "core/commands/broadcast_slots.h"
-#include "core/cyclic/coupling_copy.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
+#include "network/interfaces/coupling_copy.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

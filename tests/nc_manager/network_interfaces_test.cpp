@@ -2,11 +2,11 @@
 // emulated axis gets in place of a network.
 
 #include "actions.h"
+#include "core/channels/emulation_mailbox.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "network/interfaces/broadcast_channel.h"
 #include "network/interfaces/data_points.h"
-#include "network/interfaces/emulation_mailbox.h"
 #include "network/interfaces/interface_setup.h"
 #include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"

@@ -1,3 +1,4 @@
+#include "core/channels/net_phase.h"
 #include "core/channels/node_reinitialisation.h"
 #include "core/commands/command_reset.h"
 #include "core/commands/commands.h"
@@ -5,7 +6,6 @@
 #include "core/state/locks.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
-#include "network/drive_startup/net_phase.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-#include "core/configuration/counted_text.h"
-#include "core/configuration/xml_scanner.h"
+#include "core/xml/counted_text.h"
+#include "core/xml/xml_scanner.h"
 
 #include <gtest/gtest.h>
 

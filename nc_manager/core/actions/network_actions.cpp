@@ -3,6 +3,7 @@
 #include "configuration_module.h"
 #include "core/actions/action_call.h"
 #include "core/actions/action_dispatcher.h"
+#include "core/channels/net_phase.h"
 #include "core/channels/node_reinitialisation.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
@@ -10,7 +11,6 @@
 #include "core/state/network_trace.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
-#include "network/drive_startup/net_phase.h"
 #include "selectors.h"
 
 #include <algorithm>

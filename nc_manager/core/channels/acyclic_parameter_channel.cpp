@@ -1,11 +1,11 @@
 #include "core/channels/acyclic_parameter_channel.h"
 
+#include "core/channels/emulation_mailbox.h"
+#include "core/channels/net_phase.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
 #include "kernel.h"
-#include "network/drive_startup/net_phase.h"
-#include "network/interfaces/emulation_mailbox.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

@@ -1,19 +1,15 @@
 #include "core/channels/channel_processing.h"
 
 #include "core/channels/drive_status_fields.h"
+#include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
-#include "core/state/object_search.h"
-#include "core/test_link/test_link_area.h"
 #include "drive_status.h"
 #include "error_numbers.h"
-#include "network/drive_startup/net_phase.h"
-
-#include <utility>
 
 namespace nc_manager
 {
@@ -260,45 +256,6 @@ void TK_begin_channel(global_block& manager, drive_node& node, uint8_t channel)
     show_axis_state(node, axis_of(node, channel));
     show_axis_state(node, virtual_axis_of(node, channel));
     mod_command_execute(manager, node, module_object_of(node, channel));
-}
-
-void NcLink_switch(drive_node& node)
-{
-    if (node.startup_lock)
-        return;
-    const CriticalSectionGuard guard(manager_of(node).global_data);
-    for (nc_object& object : objects(node)) {
-        if (node.pending_switches == 0)
-            return;
-        if (object.pending_switch == pending_switch::none)
-            continue;
-        if (object.enabled && (object.command_lock || object.hprio_lock))
-            continue; // a command works on the structure
-
-        const DRX40AXIS_typ& previous = axis_structure(object);
-        std::swap(object.user_structure, object.other_structure);
-        object.exclusive =
-            object.pending_switch == pending_switch::to_copy ? exclusive_mode::on_copy : exclusive_mode::on;
-        DRX40AXIS_typ& axis = axis_structure(object);
-        copy_ax_status(axis, previous);
-        object.message_part = &axis.message;
-        object.par_module_part = &axis.par_module;
-        object.service_part = &axis.service;
-        if (object.pending_switch == pending_switch::to_copy && !object.enabled) {
-            object.enabled = 1;
-            object.command_lock = 0;
-            object.hprio_lock = 0;
-            object.flags |= object_flag::kept;
-        } else if (object.pending_switch == pending_switch::to_user_structure &&
-                   (object.flags & object_flag::kept)) {
-            object.enabled = 0;
-            object.flags &= ~object_flag::kept;
-            object.command_lock = 1;
-            object.hprio_lock = 1;
-        }
-        object.pending_switch = pending_switch::none;
-        --node.pending_switches;
-    }
 }
 
 } // namespace nc_manager

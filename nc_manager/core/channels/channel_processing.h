@@ -15,9 +15,6 @@ void TK_begin(global_block& manager, drive_node& node);
 /// Runs one cycle of a node's channel.
 void TK_begin_channel(global_block& manager, drive_node& node, uint8_t channel);
 
-/// Exchanges the axis structures of objects that the test link takes over or gives back.
-void NcLink_switch(drive_node& node);
-
 /// Enters an error into the object or, without one, into all objects of the node, and into the network trace.
 void write_err_rec_into_NcObjects_and_NetTrace(drive_node& node, const nc_err_rec& record, nc_object* object);
 

@@ -1,13 +1,12 @@
 #include "core/channels/node_reinitialisation.h"
+#include "core/state/startup_steps.h"
 
 #include "actions.h"
+#include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
 #include "core/commands/command_step.h"
 #include "core/state/idle_task.h"
 #include "core/state/network_trace.h"
-#include "network/drive_startup/boot_state.h"
-#include "network/drive_startup/drive_startup.h"
-#include "network/drive_startup/net_phase.h"
 
 #include <cstdlib>
 

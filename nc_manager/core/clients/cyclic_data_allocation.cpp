@@ -1,7 +1,7 @@
 #include "core/clients/cyclic_data_allocation.h"
+#include "core/state/startup_steps.h"
 
 #include "actions.h"
-#include "network/drive_startup/drive_startup.h"
 #include "network/interfaces/data_points.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "core/commands/command_reset.h"
 
 #include "core/channels/acyclic_parameter_channel.h"
+#include "core/channels/net_phase.h"
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
-#include "network/drive_startup/net_phase.h"
 
 namespace nc_manager
 {

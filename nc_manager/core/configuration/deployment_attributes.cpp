@@ -1,8 +1,8 @@
 #include "core/configuration/deployment_attributes.h"
 
 #include "axis_structure.h"
-#include "core/configuration/counted_text.h"
 #include "core/state/logbook_entries.h"
+#include "core/xml/counted_text.h"
 
 #include <cctype>
 #include <iterator>

@@ -2,8 +2,8 @@
 /// changes in the object's record or in the configuration.
 #pragma once
 
-#include "core/configuration/xml_scanner.h"
 #include "core/state/configuration_records.h"
+#include "core/xml/xml_scanner.h"
 #include "data_module.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 /// options.
 #pragma once
 
-#include "core/configuration/xml_scanner.h"
 #include "core/state/configuration_records.h"
+#include "core/xml/xml_scanner.h"
 
 #include <cstdint>
 

@@ -1,5 +1,6 @@
 #include "core/startup/manager_start.h"
 
+#include "core/channels/net_phase.h"
 #include "core/cyclic/cycle_hook.h"
 #include "core/cyclic/link_task.h"
 #include "core/runtime/manager_chain.h"
@@ -13,7 +14,6 @@
 #include "core/test_link/test_link.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
-#include "network/drive_startup/net_phase.h"
 #include "network/interfaces/frame_layout.h"
 
 #include <cstring>

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "configuration_module.h"
-#include "core/configuration/counted_text.h"
 #include "core/state/platform_functions.h"
+#include "core/xml/counted_text.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -2,7 +2,7 @@
 /// where its values lie in the frames, and the lists of parameters that a start sends.
 #pragma once
 
-#include "core/configuration/parameter_table_reader.h"
+#include "core/xml/parameter_table_reader.h"
 #include "error_records.h"
 
 #include <cstddef>

@@ -16,4 +16,7 @@ void nclink_cmd_tst(global_block& manager);
 /// Executes a command; idle task.
 void nclink_cmd_exe(global_block& manager);
 
+/// Exchanges the axis structures of objects that the tool takes over or gives back, in the NC cycle.
+void NcLink_switch(drive_node& node);
+
 } // namespace nc_manager

@@ -11,7 +11,6 @@
 #include "core/test_link/test_link_area.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace nc_manager
 {
@@ -218,58 +217,7 @@ void exec_ax_cmd(global_block& manager, nc_object& object, bool starting)
         link.result = test_status::not_exclusive;
 }
 
-struct byte_range
-{
-    size_t begin;
-    size_t end;
-};
-#define FIELDS(first, last)                                                                                  \
-    byte_range                                                                                               \
-    {                                                                                                        \
-        offsetof(DRX40AXIS_typ, first), offsetof(DRX40AXIS_typ, last) + sizeof(DRX40AXIS_typ{}.last)         \
-    }
-#define FIELD(name) FIELDS(name, name)
-
-/// Parts of the axis structure that the manager writes.
-constexpr byte_range status_ranges[] = {
-    FIELD(simulation.on),
-    FIELD(global_init_done),
-    FIELD(network),
-    FIELD(digital_inputs.init_done),
-    FIELDS(digital_inputs.reference_switch, digital_inputs.reserved_334),
-    FIELD(encoder.init_done),
-    FIELD(limits.init_done),
-    FIELD(controller.init_done),
-    FIELD(controller.on),
-    FIELD(movement),
-    FIELD(stop.init_done),
-    FIELD(homing.init_done),
-    FIELD(homing.homed),
-    FIELD(homing.ref_pulse_distance),
-    FIELD(basis_move.init_done),
-    FIELD(basis_move.target_reached),
-    FIELD(trigger_stop.init_done),
-    FIELD(setup.active),
-    FIELDS(setup.kind, setup.reserved_814),
-    FIELDS(setup_induction.running_mode, setup_induction.quality),
-    FIELDS(setup_synchronous.running_mode, setup_synchronous.quality),
-    FIELDS(setup_phasing.running_mode, setup_phasing.reserved_1001),
-    FIELDS(setup_controller.running_mode, setup_controller.error),
-    FIELDS(setup_ripple.running_mode, setup_ripple.quality),
-    FIELDS(message, error_reaction),
-    FIELDS(test_link.command, test_link.reserved_20),
-};
-#undef FIELD
-#undef FIELDS
-
 } // namespace
-
-void copy_ax_status(DRX40AXIS_typ& to, const DRX40AXIS_typ& from)
-{
-    for (const byte_range& range : status_ranges)
-        std::memcpy(reinterpret_cast<uint8_t*>(&to) + range.begin,
-                    reinterpret_cast<const uint8_t*>(&from) + range.begin, range.end - range.begin);
-}
 
 void execute_test_command(global_block& manager, nc_object& object, bool starting)
 {

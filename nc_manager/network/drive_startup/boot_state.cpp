@@ -2,15 +2,16 @@
 
 #include "configuration_module.h"
 #include "core/channels/acyclic_parameter_channel.h"
+#include "core/channels/net_phase.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
+#include "core/state/startup_steps.h"
 #include "error_numbers.h"
 #include "kernel.h"
-#include "network/drive_startup/drive_waits.h"
-#include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/parameter_access.h"
+#include "network/drive_access/drive_waits.h"
+#include "network/drive_access/parameter_access.h"
 #include "parameter_ids.h"
 
 #include <cstring>

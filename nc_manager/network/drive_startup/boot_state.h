@@ -9,15 +9,6 @@
 namespace nc_manager
 {
 
-/// The values of `drive_node::boot_state`.
-namespace boot_state
-{
-inline constexpr uint16_t unread = 0;
-inline constexpr uint16_t boot_loader = 16;
-inline constexpr uint16_t boot_loader_again = 17; ///< forces another reset into the boot loader
-inline constexpr uint16_t operating_system = 32;
-} // namespace boot_state
-
 /// Which nodes a common reading concerns.
 enum class boot_state_read : uint8_t
 {

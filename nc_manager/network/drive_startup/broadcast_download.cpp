@@ -1,7 +1,7 @@
 #include "network/drive_startup/broadcast_download.h"
 
-#include "network/drive_startup/net_phase.h"
-#include "network/hardware/drive_families.h"
+#include "core/channels/net_phase.h"
+#include "network/drive_access/drive_families.h"
 
 #include <algorithm>
 

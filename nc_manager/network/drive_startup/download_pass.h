@@ -1,8 +1,8 @@
 /// One pass of a download: one system module, the nodes that it concerns, and those that still are to get an image of it.
 #pragma once
 
+#include "core/channels/net_phase.h"
 #include "core/state/participation.h"
-#include "network/drive_startup/net_phase.h"
 #include "network/drive_startup/system_module_image.h"
 #include "parameter_ids.h"
 

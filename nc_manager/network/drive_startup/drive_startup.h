@@ -10,22 +10,6 @@
 namespace nc_manager
 {
 
-/// Steps of a node's start (`drive_node::net_init_step`): the last one that it has reached, shown in its axis structures.
-namespace startup_step
-{
-inline constexpr int16_t boot_state = 0;
-inline constexpr int16_t boot_loader = 100;
-inline constexpr int16_t identification = 200;
-inline constexpr int16_t downloads = 300;
-inline constexpr int16_t operating_system = 400;
-inline constexpr int16_t cyclic_operation = 500;
-inline constexpr int16_t defaults = 600;
-inline constexpr int16_t parameters = 700;
-inline constexpr int16_t hardware_information = 750;
-inline constexpr int16_t ready = 800;
-inline constexpr int16_t parameters_only = 900; ///< the drive has kept running
-} // namespace startup_step
-
 /// Does the common start of all nodes. `kind` is what the start-up state was when the start was requested: `first_start`,
 /// `restart` (running drives are left alone) or `restart_without_download` (all are started again).
 void BasisInitExecute(global_block& manager, startup_state kind);

@@ -2,12 +2,13 @@
 #include "core/state/locks.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
+#include "core/state/startup_steps.h"
 #include "error_numbers.h"
 #include "manager_object.h"
+#include "network/drive_access/parameter_access.h"
 #include "network/drive_startup/boot_state.h"
 #include "network/drive_startup/broadcast_download.h"
 #include "network/drive_startup/download_pass.h"
-#include "network/drive_startup/parameter_access.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,11 +1,11 @@
 #include "network/drive_startup/virtual_drive_start.h"
 
-#include "core/cyclic/extra_emulation_task.h"
 #include "core/runtime/platform_modules.h"
 #include "core/runtime/task_installation.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
-#include "network/drive_startup/node_errors.h"
+#include "network/drive_access/node_errors.h"
+#include "network/interfaces/extra_emulation_task.h"
 #include "network/interfaces/virtual_interfaces.h"
 
 namespace nc_manager

@@ -1,6 +1,6 @@
 #include "network/hardware/component_texts.h"
 
-#include "network/hardware/drive_families.h"
+#include "network/drive_access/drive_families.h"
 #include "network/hardware/order_numbers.h"
 
 #include <cctype>

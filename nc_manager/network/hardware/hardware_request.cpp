@@ -2,9 +2,9 @@
 
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
-#include "network/drive_startup/parameter_access.h"
+#include "network/drive_access/drive_families.h"
+#include "network/drive_access/parameter_access.h"
 #include "network/hardware/component_texts.h"
-#include "network/hardware/drive_families.h"
 #include "network/hardware/hardware_trace.h"
 #include "parameter_ids.h"
 

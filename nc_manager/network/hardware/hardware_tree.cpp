@@ -1,11 +1,11 @@
 #include "network/hardware/hardware_tree.h"
 
-#include "core/configuration/counted_text.h"
 #include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/participation.h"
+#include "core/xml/counted_text.h"
 #include "files.h"
-#include "network/hardware/drive_families.h"
+#include "network/drive_access/drive_families.h"
 #include "network/interfaces/node_access.h"
 
 namespace nc_manager

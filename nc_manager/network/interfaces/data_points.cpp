@@ -1,8 +1,8 @@
 #include "network/interfaces/data_points.h"
 
+#include "core/channels/net_phase.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
-#include "network/drive_startup/net_phase.h"
 #include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
 

@@ -4,7 +4,7 @@
 #include "core/state/participation.h"
 #include "drive_frames.h"
 #include "error_numbers.h"
-#include "network/drive_startup/drive_identification.h"
+#include "network/drive_access/drive_identification.h"
 #include "network/interfaces/node_access.h"
 #include "network/interfaces/safety_frames.h"
 

@@ -1,10 +1,10 @@
 #include "network/interfaces/node_access.h"
 
+#include "core/channels/net_phase.h"
 #include "core/state/participation.h"
 #include "error_numbers.h"
-#include "network/drive_startup/drive_waits.h"
-#include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/node_errors.h"
+#include "network/drive_access/drive_waits.h"
+#include "network/drive_access/node_errors.h"
 #include "network/interfaces/cycle_ratio.h"
 #include "network/interfaces/old_driver.h"
 

@@ -1,9 +1,9 @@
 #include "network/interfaces/safety_frames.h"
 
 #include "actions.h"
-#include "core/configuration/counted_text.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/participation.h"
+#include "core/xml/counted_text.h"
 #include "network/interfaces/node_access.h"
 
 #include <cstring>

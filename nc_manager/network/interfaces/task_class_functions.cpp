@@ -1,12 +1,12 @@
 #include "network/interfaces/task_class_functions.h"
 
-#include "core/configuration/counted_text.h"
-#include "core/cyclic/extra_emulation_task.h"
 #include "core/runtime/task_installation.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
+#include "network/interfaces/extra_emulation_task.h"
 
 #include <algorithm>
 

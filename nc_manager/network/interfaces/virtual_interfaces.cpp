@@ -1,13 +1,13 @@
 #include "network/interfaces/virtual_interfaces.h"
 
-#include "core/configuration/counted_text.h"
 #include "core/state/error_entry.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 #include "modules.h"
-#include "network/drive_startup/drive_identification.h"
+#include "network/drive_access/drive_identification.h"
 #include "network/interfaces/broadcast_channel.h"
 #include "parameter_ids.h"
 

@@ -1,9 +1,9 @@
 #include "network/trace/recorder.h"
 
+#include "core/channels/net_phase.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
-#include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/parameter_access.h"
+#include "network/drive_access/parameter_access.h"
 #include "network/transfer/transfer_jobs.h"
 #include "parameter_ids.h"
 

@@ -1,8 +1,8 @@
 #include "network/trace/trace_configuration.h"
 
-#include "core/configuration/counted_text.h"
 #include "core/state/error_entry.h"
 #include "core/state/object_search.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 /// and read too.
 #pragma once
 
-#include "core/configuration/xml_scanner.h"
+#include "core/xml/xml_scanner.h"
 #include "network/trace/multi_axis_trace.h"
 
 #include <cstdint>

@@ -5,7 +5,7 @@
 #include "core/state/network_trace.h"
 #include "data_module.h"
 #include "error_numbers.h"
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 #include "network/transfer/data_objects.h"
 #include "network/transfer/described_blocks.h"
 #include "network/transfer/module_transfers.h"

@@ -1,7 +1,7 @@
 /// Transfers that an axis structure describes: any data block of the drive, between it and a data module, a file or memory.
 #pragma once
 
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 #include "network/transfer/module_transfers.h"
 #include "requests.h"
 

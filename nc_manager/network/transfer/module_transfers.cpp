@@ -1,12 +1,12 @@
 #include "network/transfer/module_transfers.h"
 
+#include "core/channels/net_phase.h"
 #include "core/commands/module_commands.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "core/state/participation.h"
 #include "core/state/record_ring.h"
 #include "module_object.h"
-#include "network/drive_startup/net_phase.h"
 #include "network/transfer/transfer_jobs.h"
 
 namespace nc_manager

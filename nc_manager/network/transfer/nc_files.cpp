@@ -1,10 +1,10 @@
 #include "network/transfer/nc_files.h"
 
+#include "core/channels/net_phase.h"
 #include "core/runtime/platform_functions.h"
 #include "core/state/error_entry.h"
 #include "core/state/packed_date.h"
 #include "error_numbers.h"
-#include "network/drive_startup/net_phase.h"
 
 #include <cstdio>
 #include <cstring>

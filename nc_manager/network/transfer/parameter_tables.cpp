@@ -3,7 +3,7 @@
 #include "core/commands/setup_parameters.h"
 #include "data_module.h"
 #include "error_numbers.h"
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 #include "network/transfer/nc_files.h"
 #include "network/transfer/table_parameters.h"
 #include "parameter_ids.h"

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "core/channels/parameter_types.h"
-#include "core/configuration/parameter_table_reader.h"
 #include "core/state/manager_records.h"
+#include "core/xml/parameter_table_reader.h"
 
 #include <cstdint>
 

@@ -1,9 +1,9 @@
 #include "network/web/error_answers.h"
 
-#include "core/configuration/counted_text.h"
 #include "core/state/locks.h"
 #include "core/texts/message_text.h"
 #include "core/texts/text_element.h"
+#include "core/xml/counted_text.h"
 #include "nc_object.h"
 
 #include <cstdio>

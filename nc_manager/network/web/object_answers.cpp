@@ -1,8 +1,8 @@
 // Objects of the machine: which there are, how they stand and what errors they have.
 
 #include "core/commands/command_step.h"
-#include "core/configuration/counted_text.h"
 #include "core/runtime/platform_functions.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 #include "network/web/error_answers.h"
 #include "network/web/web_actions.h"

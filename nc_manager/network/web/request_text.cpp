@@ -1,6 +1,6 @@
 #include "network/web/request_text.h"
 
-#include "core/configuration/counted_text.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 
 #include <algorithm>

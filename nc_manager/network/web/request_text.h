@@ -1,7 +1,7 @@
 /// The data of a request: one XML element, its values are attributes.
 #pragma once
 
-#include "core/configuration/xml_scanner.h"
+#include "core/xml/xml_scanner.h"
 #include "network/web/web_state.h"
 
 #include <cstddef>

@@ -2,8 +2,8 @@
 
 #include "actions.h"
 #include "core/actions/action_dispatcher.h"
-#include "core/configuration/counted_text.h"
 #include "core/state/packed_date.h"
+#include "core/xml/counted_text.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/trace/trace_commands.h"

@@ -1,11 +1,11 @@
 #include "network/web/web_diagnostics.h"
 
 #include "actions.h"
-#include "core/configuration/counted_text.h"
 #include "core/runtime/platform_functions.h"
 #include "core/startup/object_binding.h"
 #include "core/state/logbook_entries.h"
 #include "core/texts/text_element.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 #include "kernel.h"
 #include "network/web/error_answers.h"

@@ -1,6 +1,6 @@
-#include "core/configuration/parameter_table_reader.h"
+#include "core/xml/parameter_table_reader.h"
 
-#include "core/configuration/counted_text.h"
+#include "core/xml/counted_text.h"
 #include "error_numbers.h"
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "network/interfaces/emulation_mailbox.h"
+#include "core/channels/emulation_mailbox.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,10 +1,10 @@
-#include "core/cyclic/extra_emulation_task.h"
+#include "network/interfaces/extra_emulation_task.h"
 
-#include "core/cyclic/coupling_copy.h"
 #include "core/runtime/system_time.h"
 #include "core/state/clocks.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
+#include "network/interfaces/coupling_copy.h"
 #include "network/interfaces/task_class_functions.h"
 
 namespace nc_manager

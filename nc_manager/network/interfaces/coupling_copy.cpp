@@ -1,4 +1,4 @@
-#include "core/cyclic/coupling_copy.h"
+#include "network/interfaces/coupling_copy.h"
 
 #include "core/state/locks.h"
 

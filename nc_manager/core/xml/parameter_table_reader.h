@@ -1,7 +1,7 @@
 /// Reads drive-parameter tables: XML with one element for each parameter, grouped at will.
 #pragma once
 
-#include "core/configuration/xml_scanner.h"
+#include "core/xml/xml_scanner.h"
 #include "error_records.h"
 
 #include <cstdint>

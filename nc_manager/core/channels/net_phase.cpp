@@ -1,4 +1,5 @@
-#include "network/drive_startup/net_phase.h"
+#include "core/channels/net_phase.h"
+#include "core/state/startup_steps.h"
 
 #include "axis_structure.h"
 #include "core/runtime/manager_chain.h"
@@ -7,7 +8,6 @@
 #include "drive_frames.h"
 #include "kernel.h"
 #include "module_object.h"
-#include "network/drive_startup/drive_startup.h"
 #include "parameter_ids.h"
 
 namespace nc_manager

@@ -1,7 +1,7 @@
-#include "network/drive_startup/parameter_access.h"
+#include "network/drive_access/parameter_access.h"
 
 #include "core/channels/acyclic_parameter_channel.h"
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 
 #include <algorithm>
 #include <cstring>

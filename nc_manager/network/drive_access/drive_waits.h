@@ -2,9 +2,9 @@
 /// wait has an end; the errors are notes in the node's objects and in the trace and do not stop the node.
 #pragma once
 
+#include "core/channels/net_phase.h"
 #include "core/state/manager_records.h"
 #include "core/state/participation.h"
-#include "network/drive_startup/net_phase.h"
 
 #include <cstdint>
 

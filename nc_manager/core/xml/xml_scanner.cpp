@@ -1,6 +1,6 @@
-#include "core/configuration/xml_scanner.h"
+#include "core/xml/xml_scanner.h"
 
-#include "core/configuration/counted_text.h"
+#include "core/xml/counted_text.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,4 +1,4 @@
-#include "network/drive_startup/module_trace.h"
+#include "network/drive_access/module_trace.h"
 
 #include "core/state/network_trace.h"
 #include "parameter_ids.h"

@@ -1,11 +1,11 @@
-#include "network/drive_startup/boot_parameters.h"
+#include "network/drive_access/boot_parameters.h"
 
 #include "core/channels/cyclic_parameter_slot.h"
 #include "core/state/participation.h"
 #include "drive_status.h"
 #include "error_numbers.h"
-#include "network/drive_startup/drive_waits.h"
-#include "network/drive_startup/status_trace.h"
+#include "network/drive_access/drive_waits.h"
+#include "network/drive_access/status_trace.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

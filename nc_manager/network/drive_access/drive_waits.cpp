@@ -1,13 +1,13 @@
-#include "network/drive_startup/drive_waits.h"
+#include "network/drive_access/drive_waits.h"
 
+#include "core/channels/net_phase.h"
 #include "core/state/error_entry.h"
 #include "core/state/participation.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "kernel.h"
-#include "network/drive_startup/net_phase.h"
-#include "network/drive_startup/parameter_access.h"
-#include "network/drive_startup/status_trace.h"
+#include "network/drive_access/parameter_access.h"
+#include "network/drive_access/status_trace.h"
 #include "parameter_ids.h"
 
 namespace nc_manager

@@ -1,4 +1,4 @@
-#include "core/configuration/counted_text.h"
+#include "core/xml/counted_text.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,8 +1,8 @@
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
-#include "network/drive_startup/parameter_access.h"
+#include "network/drive_access/parameter_access.h"
 #include "parameter_ids.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
-#include "core/configuration/data_block_modules.h"
+#include "network/transfer/data_block_modules.h"
 
 #include "core/runtime/platform_modules.h"
 #include "data_module.h"
-#include "network/transfer/data_blocks.h"
+#include "network/drive_access/data_blocks.h"
 
 namespace nc_manager
 {

@@ -1,13 +1,13 @@
-#include "network/drive_startup/drive_identification.h"
+#include "network/drive_access/drive_identification.h"
 
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/state/error_entry.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
 #include "error_numbers.h"
-#include "network/drive_startup/module_trace.h"
-#include "network/drive_startup/parameter_access.h"
-#include "network/hardware/drive_families.h"
+#include "network/drive_access/drive_families.h"
+#include "network/drive_access/module_trace.h"
+#include "network/drive_access/parameter_access.h"
 #include "parameter_ids.h"
 
 #include <algorithm>
