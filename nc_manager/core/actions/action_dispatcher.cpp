@@ -10,6 +10,7 @@
 #include "core/state/network_trace.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
+#include "function_block_ids.h"
 
 #include <algorithm>
 
@@ -75,13 +76,36 @@ void mark_node_in_use(drive_node& node)
     node.live_sign_pending = 1;
 }
 
-// --- urgent commands
-
 bool is_urgent(uint16_t subject, uint16_t action)
 {
     return ((subject == ncMOVE || subject == ncSETUP) && action == ncSTOP) ||
            (subject == ncBASIS_MOVE && action == ncHALT);
 }
+
+// --- axes that the test tool has to itself
+
+/// The program may always end a movement. The others of these need nothing of the axis structure but what it reports.
+bool is_always_served(uint16_t subject, uint16_t action)
+{
+    switch (subject) {
+    case ncNETWORK:
+    case ncNET_TRACE:
+    case ncNC_SYS_RESTART: return true;
+    case ncMESSAGE: return action != ncERROR_REACTION;
+    case ncCONTROLLER: return action == ncSWITCH_OFF;
+    default: return is_urgent(subject, action);
+    }
+}
+
+/// The manager works on a copy of the axis structure, with other addresses and values than those of the program: that has to
+/// wait, from the moment when the tool asks for the axis.
+bool must_wait_for_tool(const action_call& call)
+{
+    return call.object.exclusive && !(call.flags & caller::knows_copy) &&
+           !is_always_served(call.subject, call.action);
+}
+
+// --- urgent commands
 
 uint16_t refusal_of_urgent(const action_call& call)
 {
@@ -194,6 +218,10 @@ uint16_t normal_action(const action_call& call)
         object.command_flags = 0; // a restart need not wait for this command
         return status_of_taken_lock(call);
     }
+    if (must_wait_for_tool(call)) { // it has asked since
+        object.command_lock = 0;
+        return action_status::busy;
+    }
     object.command_step = 0;
     object.command_substep = 0;
     object.command_argument = call.action;
@@ -245,6 +273,8 @@ uint16_t ncaction_hw_execute(nc_object* object, uint16_t subject, uint16_t actio
     if (!is_usable(object))
         return action_status::object_invalid;
     const action_call call{manager_of(*object->module), node_of(*object), *object, subject, action, flags};
+    if (must_wait_for_tool(call))
+        return action_status::busy;
 
     switch (subject) {
     case ncNETWORK: return network_action(call);
@@ -301,7 +331,8 @@ uint16_t MC_ncaction_hw(nc_object* object, uint16_t subject, uint16_t action, ui
     if (traced)
         write_info_net_trace(node, type_of(*object), channel_of(*object), trace_info::library_action, block,
                              subject, action);
-    const uint16_t status = ncaction_hw_execute(object, subject, action, 0);
+    const uint16_t flags = block == fb_id::MC_InitFunction ? caller::knows_copy : 0;
+    const uint16_t status = ncaction_hw_execute(object, subject, action, flags);
     if (traced)
         trace_status(*object, status);
     return status;
@@ -318,7 +349,7 @@ uint16_t CNC_ncaction_hw(DRX40AXIS_typ* axis, uint16_t subject, uint16_t action,
         return action_status::object_invalid;
     if (object->busy & 1)
         return action_status::busy;
-    const uint16_t caller_flags = flags & ~without_trace_entry;
+    const uint16_t caller_flags = flags & ~(without_trace_entry | caller::knows_copy);
     return flags & without_trace_entry
                ? ncaction_hw_execute(object, subject, action, caller_flags)
                : traced_action(*object, trace_info::cnc_action, subject, action, caller_flags);
@@ -331,7 +362,7 @@ uint16_t MotionComp_ncaction_hw(nc_object* object, uint16_t subject, uint16_t ac
     const bool structure_is_sound = object->user_structure && object->user_structure->nc_object == object;
     if (structure_is_sound || (subject == ncMESSAGE && action == ncACKNOWLEDGE))
         return traced_action(*object, trace_info::test_link_action, subject, action,
-                             caller::outside_nc_class);
+                             caller::outside_nc_class | caller::knows_copy);
     write_info_net_trace(node_of(*object), type_of(*object), channel_of(*object),
                          trace_info::test_link_action, subject, action);
     write_err_rec(*object, {0, error::object_data_invalid, 0});

@@ -15,6 +15,8 @@ namespace caller
 inline constexpr uint16_t outside_nc_class = 0x1000; ///< never runs a step at once
 inline constexpr uint16_t alternative_structure = 0x2000;
 inline constexpr uint16_t in_nc_class = 0x4000;
+/// The test tool and the library's begin hook know that they work on the tool's copy of the axis structure.
+inline constexpr uint16_t knows_copy = 0x8000;
 } // namespace caller
 
 /// The entry for user programs.

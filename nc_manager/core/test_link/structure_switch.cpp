@@ -58,6 +58,14 @@ constexpr byte_range status_ranges[] = {
 #undef FIELD
 #undef FIELDS
 
+/// Commands, transfers and set-up functions write their results into the structure with which they have begun.
+bool is_in_use(const nc_object& object)
+{
+    const nc_axis_record& record = *object.axis_record;
+    const bool has_command = object.enabled && (object.command_lock || object.hprio_lock);
+    return has_command || record.transfer.kind != transfer_kind::none || record.setup_structure != nullptr;
+}
+
 } // namespace
 
 void copy_ax_status(DRX40AXIS_typ& to, const DRX40AXIS_typ& from)
@@ -77,8 +85,8 @@ void NcLink_switch(drive_node& node)
             return;
         if (object.pending_switch == pending_switch::none)
             continue;
-        if (object.enabled && (object.command_lock || object.hprio_lock))
-            continue; // a command works on the structure
+        if (is_in_use(object))
+            continue; // next cycle
 
         const DRX40AXIS_typ& previous = axis_structure(object);
         std::swap(object.user_structure, object.other_structure);
