@@ -3,7 +3,8 @@
 /// Both filters are texts of items with commas between them and no blanks, for example
 /// "ErrorNumber=100-200,Severity=ERROR,Axis1". An entry must fit every tag that is given, and one of the tag's values:
 ///
-///     ErrorNumber, StatusID   a decimal number, or a range min-max; only the last range of a tag counts
+///     ErrorNumber, StatusID   a decimal number, or a range min-max; only the last range of a tag counts, and beside
+///                             numbers both must hold: "ErrorNumber=100-200,ErrorNumber=300" fits nothing
 ///     Facility                "VORTA_CORE", "HXCORE", ...
 ///     Severity                "SUCCESS", "INFORMATIONAL", "WARNING" or "ERROR"
 ///     Component               a name; an item without a tag is such a name too
@@ -39,7 +40,8 @@ struct VtComLoggerUILoggerListType
     char Component[com_logger_rows][51];
     VtComFacilitiesEnum Facility[com_logger_rows];
     VtComSeveritiesEnum Severity[com_logger_rows];
-    // The HMI sets these buttons and the block resets them. Up leads to newer entries.
+    // The HMI sets these buttons and the block resets them. Up leads to newer entries. They move by entries of the
+    // buffer, also when a search shows only a few of them.
     uint8_t PageUp;
     uint8_t PageDown;
     uint8_t StepUp;

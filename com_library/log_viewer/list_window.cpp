@@ -12,18 +12,16 @@ void ListWindow::setSize(int rows, int overlap)
     overlap_ = overlap;
 }
 
+/// Even when the window stays with its entries, the oldest of them may have left the ring.
 void ListWindow::onNewEntry(int count)
 {
-    if (offset_ == 0)
-        refresh_ = true;
-    else
+    if (offset_ > 0)
         offset_ = limited_(offset_ + 1, count);
+    refresh_ = true;
 }
 
 bool ListWindow::page(List& list, int count)
 {
-    if (count != lastCount_ && followCount_(list, count))
-        return true; // the buttons wait for the next call
     const int wanted = takeButtons_(list, count);
     if (wanted == offset_ && !refresh_)
         return false;
@@ -36,15 +34,6 @@ bool ListWindow::page(List& list, int count)
 int ListWindow::limited_(int offset, int count) const
 {
     return std::clamp(offset, 0, std::max(count - rows_, 0));
-}
-
-/// Returns true when the window had to move, because the ring no longer reaches that far.
-bool ListWindow::followCount_(List& list, int count)
-{
-    const int before = std::exchange(offset_, limited_(offset_, count));
-    lastCount_ = count;
-    writeRange_(list, count);
-    return offset_ != before;
 }
 
 /// Returns the offset that the buttons ask for, which may lie outside the ring.

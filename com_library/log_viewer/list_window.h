@@ -26,14 +26,12 @@ public:
 
 private:
     int limited_(int offset, int count) const;
-    bool followCount_(List& list, int count);
     int takeButtons_(List& list, int count) const;
     void writeRange_(List& list, int count) const;
 
     int rows_ = 0;
     int overlap_ = 0;
     int offset_ = 0;
-    int lastCount_ = 0;
     bool refresh_ = true;
 };
 

@@ -436,6 +436,31 @@ TEST_F(ComLogViewer, PagesThroughTheBuffer)
     EXPECT_EQ(offset_after({&list.PageDown}), 1);
 }
 
+TEST_F(ComLogViewer, MovesOnWhenItsEntriesLeaveTheBuffer)
+{
+    viewer.BufferSize = 10;
+    viewer.UISetup = {3, 0};
+    enable();
+    send_numbers(1, 10);
+    press({&list.StepDown});
+    const auto range = [&] { return std::pair(list.RangeStart, list.RangeEnd); };
+    EXPECT_EQ(range(), std::pair(60.f, 90.f));
+    send_numbers(11, 13);
+    EXPECT_EQ(rows(), (Numbers{9, 8, 7}));
+    EXPECT_EQ(range(), std::pair(30.f, 60.f));
+    send_numbers(14, 30);
+    EXPECT_EQ(rows(), (Numbers{23, 22, 21}));
+    EXPECT_EQ(range(), std::pair(0.f, 30.f));
+
+    // A search reaches further back than the window.
+    press({&list.PageUp});
+    press({&list.PageUp});
+    search("ErrorNumber=21");
+    EXPECT_EQ(rows(), Numbers{21});
+    send_numbers(31, 31);
+    EXPECT_EQ(rows(), Numbers{});
+}
+
 // ---- filters
 
 TEST_F(ComLogViewer, FiltersEventsAndRowsAlike)
