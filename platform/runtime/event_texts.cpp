@@ -47,6 +47,7 @@ constexpr EventText event_texts[] = {
     {0xC0910107, "Error in the filter: %2"},
     {0xC0910A00, "Error of a client: code %2, '%3'"},
     {0xC0910A04, "Object '%2' is not active"},
+    {0xC0910A05, "Method '%3' of object '%2' has thrown an exception: %4"},
 };
 
 std::string fill_in(const char* text, const std::vector<std::string>& values)

@@ -70,7 +70,7 @@ struct DataServer
 
     Controller plc; ///< is not started: there are no task classes
     DisplayRef display{vorta::instance_name::display};
-    ServerImpl registry{display};
+    ServerImpl registry{[&](ServerImpl& server) { return std::make_unique<Session>(server, display); }};
     XpIfl::Pointer<vorta::IRegistry> component = plc.framework().component("Press1");
     AxisValue axis;
 };
@@ -88,7 +88,7 @@ struct Client
     {
         buffer.clear();
         BufferRef received{message.data(), message.size() + 1};
-        return session->onData(received, buffer);
+        return session->onData(received, buffer, {});
     }
     std::string ask(std::string message)
     {
@@ -101,7 +101,7 @@ struct Client
         int texts = 0;
         for (;; ++texts) {
             buffer.clear();
-            if (session->onCyclic(buffer).empty())
+            if (session->onCyclic(buffer, {}).empty())
                 return texts;
         }
     }

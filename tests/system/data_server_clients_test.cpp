@@ -34,6 +34,18 @@ protected:
         return text.find(R"("data":5,"response":"Data")") != text.npos;
     }
 
+    /// A long value, as the trace of a movement is one.
+    void add_curve()
+    {
+        press->getter("Curve", [this](IDataSet& out) {
+            out.array();
+            for (int i = 0; i < 10'000; ++i)
+                out.value(10'000 + i + shift_);
+            out.endArray();
+        });
+    }
+    void change_curve() { ++shift_; }
+
     static uint64_t used_memory()
     {
         uint64_t used = 0;
@@ -62,6 +74,7 @@ protected:
 
 private:
     ViewClient good_ = subscriber();
+    int shift_ = 0;
 };
 
 } // namespace
@@ -155,6 +168,23 @@ TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
     EXPECT_EQ(answers, 6000);
 }
 
+TEST_F(DataServerClients, GetLongAnswersInManySteps)
+{
+    add_curve();
+    ViewClient greedy = subscriber();
+    std::string many;
+    for (int i = 0; i < 100; ++i)
+        many += write("Press1", "Get", "Curve");
+    greedy.send(many);
+    ptrdiff_t answers = 0;
+    for (int step = 0; step < 60; ++step) {
+        const std::string received = greedy.next();
+        EXPECT_LT(received.size(), 200'000u);
+        answers += std::count(received.begin(), received.end(), '~');
+    }
+    EXPECT_EQ(answers, 200);
+}
+
 TEST_F(DataServerClients, MaySendMoreInARowThanOneMessageMayHave)
 {
     for (const auto& [name, opening] : {std::pair{"in one line", "{"}, {"in several lines", "{\n"}}) {
@@ -243,6 +273,32 @@ TEST_F(DataServerClients, CannotMakeTheServerKeepLongTextsWithoutEnd)
         EXPECT_EQ(is_refused(linguist, write("Press1", "Get", "Later")), number == 5);
     for (IResult* call : calls)
         call->aborted();
+}
+
+/// The server keeps what it has published, to find out what changes.
+TEST_F(DataServerClients, CannotMakeTheServerKeepLongValuesWithoutEnd)
+{
+    add_curve();
+    ViewClient greedy = subscriber();
+    const auto ask = [&](const char* kind, int number) {
+        const std::string answer = greedy.ask(
+            write("Press1", kind, "Curve", R"(,"parameter":{"n":)" + std::to_string(number) + "}"));
+        return answer.find(std::to_string(view_status::no_room)) == answer.npos;
+    };
+    int accepted = 0;
+    while (accepted < 100 && ask("Subscribe", accepted))
+        ++accepted;
+    EXPECT_GE(accepted, 10);
+    EXPECT_LE(accepted, 12);
+
+    change_curve();
+    plc.run(600ms);
+    const std::string changes = greedy.received();
+    EXPECT_EQ(std::count(changes.begin(), changes.end(), '~'), accepted) << "those that run go on";
+    EXPECT_TRUE(ask("Subscribe", 0)) << "again";
+    EXPECT_FALSE(ask("Subscribe", accepted));
+    EXPECT_TRUE(ask("Unsubscribe", 0) && ask("Unsubscribe", 1));
+    EXPECT_TRUE(ask("Subscribe", accepted));
 }
 
 TEST_F(DataServerClients, AreDroppedWhenThereIsNoMemoryForThem)

@@ -3,7 +3,8 @@
 ///     auto server = findService<IViewService>(com, "vorta.Server");
 ///     server->addGetMethod(component, "Position", position_getter, true);
 ///
-/// Getters and setters run in the data server's task and must not wait for a task that uses this service.
+/// Getters and setters run in the data server's task and must not wait for a task that uses this service. All clients
+/// wait meanwhile. An exception that leaves one ends that call with an error, and the first one of each is logged.
 #pragma once
 
 #include "logging/log.h"
@@ -19,6 +20,7 @@ namespace view_status
 inline constexpr long method_exists = static_cast<long>(0xC0910A01);
 inline constexpr long method_missing = static_cast<long>(0xC0910A03);
 inline constexpr long object_inactive = static_cast<long>(0xC0910A04); ///< not registered, or not subscribed
+inline constexpr long method_has_thrown = static_cast<long>(0xC0910A05);
 inline constexpr long no_room = static_cast<long>(0xC0900414);
 inline constexpr long not_publishable = static_cast<long>(0x9000FFFF);
 inline constexpr long pending = 0x4000FFFF; ///< the answer comes later
@@ -36,8 +38,8 @@ public:
     virtual bool inRole(llvm::StringRef role) = 0;
 };
 
-/// Takes the outcome of a call, within the call or later from any task. After `failed`, `completed` or `aborted` the
-/// component must not touch it any more.
+/// Takes the outcome of a call, within the call or later from any task. After `failed`, `completed` or `aborted`, and
+/// after an exception has left the call, the component must not touch it any more.
 class IResult
 {
 public:
@@ -53,11 +55,12 @@ class IGetMethod
 {
 public:
     virtual ~IGetMethod() = default;
-    /// Writes exactly one value.
+    /// Writes exactly one value. Its client gets one in any case: what is left open is closed, a key without a value gets
+    /// a null, and what does not belong there is passed over, like a second value or one in an object without a key.
     virtual Log::Result call(Parameters parameters, ISession& session, IDataSet& out) = 0;
 };
 
-/// A getter for values that take time: `started`, then the value, then `completed`.
+/// A getter for values that take time: `started`, then the value as above, then `completed`.
 class IGetMethodAsync
 {
 public:

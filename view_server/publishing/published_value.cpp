@@ -74,4 +74,16 @@ private:
 
 void PublishedValue::write(IDataSet& out) const { std::visit(Writer(out, *this), content); }
 
+size_t PublishedValue::size() const
+{
+    size_t size = name.size() + children.capacity() * sizeof(PublishedValue);
+    if (const auto* string = as<std::string>())
+        size += string->size();
+    else if (const auto* text = as<Text>())
+        size += text->nameSpace.size() + text->text.size();
+    for (const PublishedValue& child : children)
+        size += child.size();
+    return size;
+}
+
 } // namespace vorta::View

@@ -72,6 +72,8 @@ struct PublishedValue
     }
 
     void write(IDataSet& out) const;
+    /// Returns the memory that it takes beside itself, in bytes.
+    size_t size() const;
 
     std::string name; ///< of a member
     Content content;

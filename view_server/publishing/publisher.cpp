@@ -6,6 +6,7 @@ namespace vorta::View
 long Publisher::initialize(const ParameterList& parameters, RequestResult& result)
 {
     parameters_ = parameters;
+    share_ = {quota_, parameters.size()};
     llvm::SmallString<47> initSetter("__INIT_");
     initSetter += method_;
     callSetter_(initSetter);

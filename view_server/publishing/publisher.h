@@ -4,6 +4,7 @@
 
 #include "publishing/diff_writer.h"
 #include "registry/object_registry.h"
+#include "requests/client_quota.h"
 
 namespace vorta::View
 {
@@ -11,8 +12,10 @@ namespace vorta::View
 class Publisher
 {
 public:
-    Publisher(ServerImpl& server, IClientListener& client, llvm::StringRef object, llvm::StringRef method)
-        : server_(server), client_(client), object_(object), method_(method), exitSetter_("__EXIT_")
+    Publisher(ServerImpl& server, IClientListener& client, ClientQuota& quota, llvm::StringRef object,
+              llvm::StringRef method)
+        : server_(server), client_(client), quota_(quota), object_(object), method_(method),
+          exitSetter_("__EXIT_")
     {
         exitSetter_ += method;
     }
@@ -22,6 +25,7 @@ public:
 
     llvm::StringRef object() const { return object_; }
     const ParameterList& parameters() const { return parameters_; }
+    size_t publishedSize() const { return last_.size(); }
     bool isFor(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters) const
     {
         return object_ == object && method_ == method && parameters_ == parameters;
@@ -40,10 +44,12 @@ private:
 
     ServerImpl& server_;
     IClientListener& client_;
+    ClientQuota& quota_;
     llvm::SmallString<40> object_;
     llvm::SmallString<40> method_;
     llvm::SmallString<47> exitSetter_; ///< ready for the end, which must not need memory
     ParameterList parameters_;
+    ClientQuota::Share share_; ///< for the parameters
     PublishedValue last_;
 };
 

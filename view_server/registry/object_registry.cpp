@@ -3,9 +3,9 @@
 #include "registry/stub_data_get.h"
 #include "replies/call_outcome.h"
 #include "replies/component_output.h"
-#include "sessions/session.h"
 
 #include <algorithm>
+#include <llvm/ADT/SmallString.h>
 #include <mutex>
 #include <new>
 #include <vector>
@@ -55,7 +55,7 @@ long ServerImpl::addAsyncGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::S
 long ServerImpl::addSetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method,
                               ISetMethod& setter)
 {
-    return addMethod_(*component, &Object::setters, method, &setter);
+    return addMethod_(*component, &Object::setters, method, {&setter});
 }
 
 long ServerImpl::removeComponent(XpIfl::Pointer<IRegistry>& component)
@@ -69,29 +69,50 @@ long ServerImpl::removeComponent(XpIfl::Pointer<IRegistry>& component)
     return 0;
 }
 
-const ServerImpl::GetterInfo* ServerImpl::getGetter_(llvm::StringRef object, llvm::StringRef method) const
+template <class Method>
+Method* ServerImpl::getMethod_(Methods<Method> Object::*methods, llvm::StringRef object, llvm::StringRef name)
 {
-    const Object* const found = findIn(objects_, object);
-    return found ? findIn(found->getters, method) : nullptr;
+    Object* const found = findIn(objects_, object);
+    return found ? findIn(found->*methods, name) : nullptr;
 }
 
-ISetMethod* ServerImpl::getSetter_(llvm::StringRef object, llvm::StringRef method) const
+/// Lets a component run. What it throws fails this call, and nothing else.
+template <class Method, class Call>
+long ServerImpl::runMethod_(Methods<Method> Object::*methods, llvm::StringRef object, llvm::StringRef name,
+                            Call&& call)
 {
-    const Object* const found = findIn(objects_, object);
-    ISetMethod* const* const setter = found ? findIn(found->setters, method) : nullptr;
-    return setter ? *setter : nullptr;
+    llvm::SmallString<100> thrown;
+    try {
+        return call();
+    } catch (const std::exception& exception) {
+        thrown = llvm::StringRef(exception.what()).take_front(thrown.capacity());
+    } catch (...) {
+        thrown = "unknown exception";
+    }
+    Method* const method = getMethod_(methods, object, name); // it may have gone meanwhile
+    if (!method || !std::exchange(method->hasThrown, true))
+        Log::event(view_status::method_has_thrown, instance_name::view_server)
+            .attach(object.str().c_str())
+            .attach(name.str().c_str())
+            .attach(thrown.c_str())
+            .send();
+    return view_status::method_has_thrown;
 }
 
 long ServerImpl::callGetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
                             IDataSet& out, IClientListener& client)
 {
     const std::lock_guard lock(mutex_);
-    const GetterInfo* const info = getGetter_(object, method);
+    const GetterInfo* const info = getMethod_(&Object::getters, object, method);
     if (!info)
         return view_status::method_missing;
-    if (info->getter) {
+    if (IGetMethod* const getter = info->getter) {
         ComponentOutput value(out);
-        const long status = info->getter->call(parameters, client.session(), value).code;
+        value.begin();
+        const long status = runMethod_(&Object::getters, object, method, [&] {
+            return getter->call(parameters, client.session(), value).code;
+        });
+        value.finish();
         if (value.hasFailed())
             throw std::bad_alloc();
         return status;
@@ -101,7 +122,12 @@ long ServerImpl::callGetter(llvm::StringRef object, llvm::StringRef method, Para
     const auto [result, value] = client.getAsyncResult(object, method, parameters);
     if (!result)
         return view_status::no_room;
-    getter.call(parameters, client.session(), *value, *result);
+    const long status = runMethod_(&Object::getters, object, method, [&] {
+        getter.call(parameters, client.session(), *value, *result);
+        return view_status::pending;
+    });
+    if (status != view_status::pending)
+        result->failed({status});
     return view_status::pending;
 }
 
@@ -109,19 +135,25 @@ long ServerImpl::callSetter(llvm::StringRef object, llvm::StringRef method, Para
                             IDataGet& in, IResult& result, ISession& session)
 {
     const std::lock_guard lock(mutex_);
-    ISetMethod* const setter = getSetter_(object, method);
-    if (!setter)
+    const SetterInfo* const info = getMethod_(&Object::setters, object, method);
+    if (!info)
         return view_status::method_missing;
-    setter->call(parameters, session, in, result);
-    return 0;
+    return runMethod_(&Object::setters, object, method, [&, setter = info->setter] {
+        setter->call(parameters, session, in, result);
+        return 0l;
+    });
 }
 
 void ServerImpl::notifySetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
-                              ISession& session)
+                              ISession& session) noexcept
 {
     StubDataGet nothing;
     SetterResult ignored;
-    callSetter(object, method, parameters, nothing, ignored, session);
+    try {
+        callSetter(object, method, parameters, nothing, ignored, session);
+    } catch (const std::bad_alloc&) {
+        // Not even the log had memory for it.
+    }
 }
 
 bool ServerImpl::objectActive(llvm::StringRef object)
@@ -145,9 +177,9 @@ bool ServerImpl::connectObject(llvm::StringRef object, std::string& autoGetter)
 IClientListener* ServerImpl::onClientConnect()
 {
     const std::lock_guard lock(mutex_);
-    auto session = std::make_unique<Session>(*this, display_);
+    auto session = makeSession_(*this);
     sessions_.reserve(sessions_.size() + 1); // before components hear of it
-    callSettersForEachObject_("__CONNECT", *session);
+    callSettersForEachObject_("__CONNECT", session->session());
     sessions_.push_back(std::move(session));
     return sessions_.back().get();
 }

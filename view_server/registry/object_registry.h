@@ -4,7 +4,6 @@
 
 #include "tasks/mutex.h"
 #include "transport/client_listener.h"
-#include "json/json_writer.h"
 
 #include <functional>
 #include <llvm/ADT/SmallVector.h>
@@ -18,7 +17,9 @@ namespace vorta::View
 class ServerImpl final : public IEventListener
 {
 public:
-    explicit ServerImpl(DisplayRef& display) : display_(display) {}
+    using MakeSession = std::function<std::unique_ptr<IClientListener>(ServerImpl&)>;
+    /// `makeSession` is called for every new client.
+    explicit ServerImpl(MakeSession makeSession) : makeSession_(std::move(makeSession)) {}
 
     // For components, from any task.
     long addGetMethod(XpIfl::Pointer<IRegistry>& component, llvm::StringRef method, IGetMethod& getter,
@@ -38,7 +39,7 @@ public:
                     IResult& result, ISession& session);
     /// Without a value, and whatever becomes of it. An object need not have such a setter.
     void notifySetter(llvm::StringRef object, llvm::StringRef method, Parameters parameters,
-                      ISession& session);
+                      ISession& session) noexcept;
     bool objectActive(llvm::StringRef object);
     /// Returns whether the object is registered, and gives the getter that every subscriber gets, if there is one.
     bool connectObject(llvm::StringRef object, std::string& autoGetter);
@@ -54,6 +55,12 @@ private:
         IGetMethod* getter;
         IGetMethodAsync* asyncGetter; ///< one of the two is NULL
         bool autoPublish;
+        bool hasThrown = false; ///< which is logged once
+    };
+    struct SetterInfo
+    {
+        ISetMethod* setter;
+        bool hasThrown = false;
     };
     template <class Method>
     using Methods = std::map<std::string, Method, std::less<>>;
@@ -61,18 +68,21 @@ private:
     {
         XpIfl::Pointer<IRegistry> component;
         Methods<GetterInfo> getters;
-        Methods<ISetMethod*> setters;
+        Methods<SetterInfo> setters;
     };
 
     template <class Method>
     long addMethod_(IRegistry& component, Methods<Method> Object::*methods, llvm::StringRef name,
                     const Method& method);
-    const GetterInfo* getGetter_(llvm::StringRef object, llvm::StringRef method) const;
-    ISetMethod* getSetter_(llvm::StringRef object, llvm::StringRef method) const;
+    template <class Method>
+    Method* getMethod_(Methods<Method> Object::*methods, llvm::StringRef object, llvm::StringRef name);
+    template <class Method, class Call>
+    long runMethod_(Methods<Method> Object::*methods, llvm::StringRef object, llvm::StringRef name,
+                    Call&& call);
     void callSettersForEachObject_(const char* method, ISession& session);
 
     KQ::Core::Mutex mutex_;
-    DisplayRef& display_;
+    MakeSession makeSession_;
     std::map<std::string, Object, std::less<>> objects_;
     llvm::SmallVector<std::unique_ptr<IClientListener>, 4> sessions_;
 };

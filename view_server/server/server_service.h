@@ -3,6 +3,7 @@
 
 #include "registry/object_registry.h"
 #include "services/service_object.h"
+#include "sessions/session.h"
 
 namespace vorta::View
 {
@@ -10,7 +11,10 @@ namespace vorta::View
 class ServerService final : public ServiceBase<IViewService>
 {
 public:
-    explicit ServerService(DisplayRef& display) : ServiceBase(instance_name::view_server), server_(display) {}
+    explicit ServerService(DisplayRef& display)
+        : ServiceBase(instance_name::view_server),
+          server_([&](ServerImpl& server) { return std::make_unique<Session>(server, display); })
+    {}
 
     ServerImpl& server() { return server_; }
 

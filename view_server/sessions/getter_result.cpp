@@ -5,50 +5,58 @@ namespace vorta::View
 
 bool GetterResult::started()
 {
-    return write_([&] { result_.setUpdate(object_, method_, parameters_); });
+    if (state_ == State::called) {
+        state_ = State::started;
+        write_([&] { result_.setUpdate(object_, method_, parameters_); });
+        value_.begin();
+    }
+    return true;
 }
 
 bool GetterResult::completed()
 {
-    write_([&] {
+    started(); // a component may have forgotten it
+    return end_([&] {
         result_.endUpdate("Data");
         writer_.newStream(false);
     });
-    return end_();
 }
 
 /// In place of the value, as far as it was written.
 bool GetterResult::failed(Log::Result reason)
 {
-    writer_.newStream(true);
-    write_([&] {
+    return end_([&] {
+        writer_.newStream(true);
         result_.setUpdate(object_, method_, parameters_);
         result_.writeVortaError("GetError", reason.code, RequestResult::method_failed);
         writer_.newStream(false);
     });
-    return end_();
 }
 
 bool GetterResult::aborted()
 {
-    writer_.newStream(true);
-    return end_();
+    return end_([&] { writer_.newStream(true); });
 }
 
 /// No exception runs through the component, whose task this is.
 template <class Write>
-bool GetterResult::write_(Write&& write)
+void GetterResult::write_(Write&& write)
 {
     try {
         write();
     } catch (const std::bad_alloc&) {
         hasFailed_ = true;
     }
-    return true;
 }
 
-bool GetterResult::end_()
+/// Only the first report counts.
+template <class Write>
+bool GetterResult::end_(Write&& write)
 {
+    if (std::exchange(state_, State::ended) == State::ended)
+        return true;
+    value_.finish();
+    write_(write);
     if (hasFailed_ || value_.hasFailed())
         buffer_.clear();
     if (outcome_.report(0))

@@ -33,11 +33,20 @@ public:
     bool aborted() override;
 
 private:
+    enum class State
+    {
+        called,
+        started,
+        ended,
+    };
+
     template <class Write>
-    bool write_(Write&& write);
-    bool end_();
+    void write_(Write&& write);
+    template <class Write>
+    bool end_(Write&& write);
 
     CallOutcome outcome_;
+    State state_ = State::called;
     SendBuffer buffer_{4000};
     llvm::SmallString<10> language_; ///< the client may change its own, or go, before the call ends
     JsonWriter writer_;

@@ -1,7 +1,7 @@
 #include "sessions/session.h"
 
-#include "requests/session_handlers.h"
-#include "requests/write_handler.h"
+#include "sessions/session_handlers.h"
+#include "sessions/write_handler.h"
 #include "user_roles.h"
 
 #include <algorithm>
@@ -13,8 +13,9 @@ namespace
 {
 
 constexpr unsigned long shortest_message = 3; ///< with its NUL
-/// Bytes. A client with many requests leaves time for others.
+// Bytes. A client with many requests, or with short ones for long values, leaves time and memory for others.
 constexpr unsigned long handled_in_a_step = 16 * 1024;
+constexpr unsigned long answered_in_a_step = 128 * 1024;
 constexpr size_t most_objects = 1000;
 constexpr size_t longest_object_name = 1000;
 
@@ -68,9 +69,9 @@ bool Session::inRole(llvm::StringRef role)
 }
 
 /// The last message may end with a new line, all others end with NUL.
-BufferRef Session::onData(BufferRef& received, ISendBuffer& out)
+BufferRef Session::onData(BufferRef& received, ISendBuffer& out, const StepTime& step)
 {
-    const bool activated = checkInactiveObjects_(out);
+    const bool activated = checkInactiveObjects_(out, step);
     JsonWriter writer(out, presentation_(), display_);
     RequestResult result(writer);
     received.data[received.length - 1] = '\0';
@@ -79,7 +80,8 @@ BufferRef Session::onData(BufferRef& received, ISendBuffer& out)
         received = handleMessage_(received, result);
         writer.newStream(false);
         writer.setPresentation(presentation_());
-    } while (!received.empty() && all - received.length < handled_in_a_step);
+    } while (!received.empty() && all - received.length < handled_in_a_step &&
+             out.data().length < answered_in_a_step && !step.isOver());
     return activated || result.hasOutput() ? out.data() : BufferRef();
 }
 
@@ -103,13 +105,26 @@ BufferRef Session::handleMessage_(BufferRef messages, RequestResult& result)
     return left.length >= shortest_message ? left : BufferRef();
 }
 
-BufferRef Session::onCyclic(ISendBuffer& out)
+/// Components are called only while there is time.
+BufferRef Session::onCyclic(ISendBuffer& out, const StepTime& step)
 {
-    if (checkInactiveObjects_(out) || handleAsyncResults_(out))
+    if (checkInactiveObjects_(out, step) || handleAsyncResults_(out))
         return out.data();
     if (const BufferRef update = handleAsyncGetters_(); !update.empty())
         return update;
-    return isPassDue_() ? doPublish_(out) : BufferRef();
+    return publish_(out, step) ? out.data() : BufferRef();
+}
+
+bool Session::publish_(ISendBuffer& out, const StepTime& step)
+{
+    if (!publications_.areDue() || step.isOver())
+        return false;
+    const auto service = display_.bind();
+    if (!service)
+        return false;
+    JsonWriter writer(out, presentation_(), display_);
+    RequestResult result(writer);
+    return publications_.publish(result, step, [this](llvm::StringRef object) { return isActive_(object); });
 }
 
 Session::ObjectInfo* Session::getActiveObject_(llvm::StringRef object)
@@ -162,7 +177,7 @@ void Session::initObject_(ObjectInfo& object, RequestResult& result)
         return;
     }
     if (!autoGetter.empty())
-        publish_(object.name, autoGetter, {}, result);
+        publications_.begin(object.name, autoGetter, {}, result);
     // The component may have used the chance to go.
     if (registry_.objectActive(object.name)) {
         object.active = true;
@@ -171,18 +186,34 @@ void Session::initObject_(ObjectInfo& object, RequestResult& result)
 }
 
 /// Objects that the client waits for may have come. Returns true when it gets something.
-bool Session::checkInactiveObjects_(ISendBuffer& out)
+bool Session::checkInactiveObjects_(ISendBuffer& out, const StepTime& step)
 {
     if (inactiveCount_ == 0)
         return false;
     const std::lock_guard lock(registry_.mutex());
     JsonWriter writer(out, presentation_(), display_);
     RequestResult result(writer);
-    for (ObjectInfo& object : subscribedObjects_)
-        if (!object.active && registry_.objectActive(object.name))
-            initObject_(object, result);
+    for (ObjectInfo& object : subscribedObjects_) {
+        if (object.active || !registry_.objectActive(object.name))
+            continue;
+        if (step.isOver() || out.data().length >= answered_in_a_step)
+            break;
+        initObject_(object, result);
+    }
     writer.newStream(false);
     return result.hasOutput();
+}
+
+long Session::publishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
+                            RequestResult& result)
+{
+    return isActive_(object) ? publications_.begin(object, method, parameters, result)
+                             : view_status::object_inactive;
+}
+
+bool Session::unpublishGetter(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters)
+{
+    return publications_.end(object, method, parameters);
 }
 
 bool Session::unsubscribe(llvm::StringRef object)
@@ -191,7 +222,7 @@ bool Session::unsubscribe(llvm::StringRef object)
     ObjectInfo* const info = getActiveObject_(object);
     if (!info)
         return false;
-    removePublishers_([&](const Publisher& publisher) { return publisher.object() == object; });
+    publications_.endAll(object);
     if (!info->active)
         --inactiveCount_;
     subscribedObjects_.erase(info);

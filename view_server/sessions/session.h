@@ -3,15 +3,13 @@
 /// registry's mutex.
 #pragma once
 
-#include "publishing/publisher.h"
+#include "publishing/publications.h"
 #include "replies/call_outcome.h"
 #include "requests/request_dispatch.h"
 #include "sessions/getter_result.h"
 #include "json/json_parser.h"
 
 #include <atomic>
-#include <llvm/ADT/STLExtras.h>
-#include <vector>
 
 namespace vorta::View
 {
@@ -29,8 +27,8 @@ public:
     bool inRole(llvm::StringRef role) override;
 
     // What the TCP server calls.
-    BufferRef onData(BufferRef& received, ISendBuffer& out) override;
-    BufferRef onCyclic(ISendBuffer& out) override;
+    BufferRef onData(BufferRef& received, ISendBuffer& out, const StepTime& step) override;
+    BufferRef onCyclic(ISendBuffer& out, const StepTime& step) override;
     ISession& session() override { return *this; }
     // What the registry calls.
     void stop(llvm::StringRef object) override;
@@ -67,12 +65,14 @@ private:
     {
         std::unique_ptr<SetterResult> result;
         ParameterList parameters;
+        ClientQuota::Share share; ///< for the parameters
         llvm::SmallString<40> object;
         llvm::SmallString<40> method;
     };
     struct GetterCall
     {
         std::unique_ptr<GetterResult> result;
+        ClientQuota::Share share;
         bool sent;
     };
 
@@ -84,22 +84,14 @@ private:
     ObjectInfo* getActiveObject_(llvm::StringRef object);
     bool isActive_(llvm::StringRef object);
     void initObject_(ObjectInfo& object, RequestResult& result);
-    bool checkInactiveObjects_(ISendBuffer& out);
+    bool checkInactiveObjects_(ISendBuffer& out, const StepTime& step);
 
     // Calls that answer later.
-    /// Returns whether the session may keep so many more bytes of what the client has sent.
-    bool hasRoomFor_(size_t bytes) const;
-    bool mayKeep_(size_t ofThisKind, size_t bytes) const;
     bool handleAsyncResults_(ISendBuffer& out);
     void sendAsyncResult_(ISendBuffer& out, const ResultInfo& info);
     BufferRef handleAsyncGetters_();
 
-    // Publications.
-    BufferRef doPublish_(ISendBuffer& out);
-    bool isPassDue_();
-    long publish_(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters,
-                  RequestResult& result);
-    bool removePublishers_(llvm::function_ref<bool(const Publisher&)> condition);
+    bool publish_(ISendBuffer& out, const StepTime& step);
 
     ServerImpl& registry_;
     DisplayRef& display_;
@@ -111,15 +103,11 @@ private:
     int unitSystem_ = static_cast<int>(unit_system::metric);
     BaseRequestHandler requests_;
 
+    ClientQuota quota_;
     llvm::SmallVector<ResultInfo, 4> pendingSetters_;
     std::unique_ptr<SetterResult> spareResult_; ///< most setters answer at once
     llvm::SmallVector<GetterCall, 4> asyncGetters_;
-
-    static constexpr unsigned long publishInterval = 500; ///< ms between the starts of two passes
-    std::vector<std::unique_ptr<Publisher>> publishers_;
-    unsigned publishIndex_ = 0;   ///< the next one in the pass that goes on
-    unsigned long passStart_ = 0; ///< ms
-    bool passHasEnded_ = false;   ///< with output, so that the server asks again at once
+    Publications publications_{registry_, *this, quota_};
 
     ParserRoom parserRoom_;
 };

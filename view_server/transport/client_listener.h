@@ -2,6 +2,7 @@
 #pragma once
 
 #include "transport/send_buffer.h"
+#include "transport/step_time.h"
 #include "view_service.h"
 
 #include <utility>
@@ -14,10 +15,11 @@ class IClientListener
 {
 public:
     virtual ~IClientListener() = default;
-    /// Takes complete messages, and returns what is to be sent. `received` keeps those that are left for the next step.
-    virtual BufferRef onData(BufferRef& received, ISendBuffer& out) = 0;
-    /// Asked in every step, and again as long as it returns something that gets through.
-    virtual BufferRef onCyclic(ISendBuffer& out) = 0;
+    /// Takes complete messages, at least one, and returns what is to be sent. `received` keeps those that are left for a
+    /// later step.
+    virtual BufferRef onData(BufferRef& received, ISendBuffer& out, const StepTime& step) = 0;
+    /// Returns what the client gets unasked. Asked again as long as that gets through.
+    virtual BufferRef onCyclic(ISendBuffer& out, const StepTime& step) = 0;
     /// The object has gone. Called from any task.
     virtual void stop(llvm::StringRef object) = 0;
     /// For a getter that answers later; NULL = too many of them are under way.

@@ -42,14 +42,14 @@ public:
     {}
 
     IClientListener* listener() const { return listener_; }
-    /// One step. Returns false when the connection has ended.
-    bool handle();
+    /// The client's turn in a step. Returns false when the connection has ended.
+    bool handle(const StepTime& step);
 
 private:
-    bool serve_();
+    bool serve_(const StepTime& step);
     bool receive_();
-    bool answerMessages_();
-    bool sendUnrequested_();
+    bool answerMessages_(const StepTime& step);
+    bool sendUnrequested_(const StepTime& step);
     bool send_();
 
     Tcp::Socket socket_;
@@ -64,22 +64,23 @@ private:
     bool hasEnded_ = false;
 };
 
-bool Server::Client::handle()
+bool Server::Client::handle(const StepTime& step)
 {
     try {
-        hasEnded_ = hasEnded_ || !serve_();
+        hasEnded_ = hasEnded_ || !serve_(step);
     } catch (const std::bad_alloc&) {
         hasEnded_ = true; // there is not enough memory for what it wants
     }
     return !hasEnded_;
 }
 
-/// No new output is made while earlier output waits.
-bool Server::Client::serve_()
+/// No new output is made while earlier output waits. What comes unasked has its chance before requests take all the time.
+bool Server::Client::serve_(const StepTime& step)
 {
     if (complete_ == 0 && !receive_())
         return false;
-    if (send_() && answerMessages_() && sendUnrequested_())
+    if (send_() && sendUnrequested_(step) &&
+        (complete_ == 0 || (answerMessages_(step) && sendUnrequested_(step))))
         return true;
     // As long as a message waits nothing is read, so only sending can tell that the peer has gone.
     return !(sendFailed_ && complete_ != 0);
@@ -112,13 +113,11 @@ bool Server::Client::receive_()
     return true;
 }
 
-bool Server::Client::answerMessages_()
+bool Server::Client::answerMessages_(const StepTime& step)
 {
-    if (complete_ == 0)
-        return true;
     const BufferRef all = receiveBuffer_.data();
     BufferRef messages{all.data + handled_, complete_ - handled_};
-    pending_ = listener_->onData(messages, sendBuffer_);
+    pending_ = listener_->onData(messages, sendBuffer_, step);
     handled_ = complete_ - messages.length;
     if (messages.empty()) {
         std::memmove(all.data, all.data + complete_, all.length - complete_); // the start of the next message
@@ -129,10 +128,10 @@ bool Server::Client::answerMessages_()
     return send_();
 }
 
-bool Server::Client::sendUnrequested_()
+bool Server::Client::sendUnrequested_(const StepTime& step)
 {
     do {
-        pending_ = listener_->onCyclic(sendBuffer_);
+        pending_ = listener_->onCyclic(sendBuffer_, step);
         if (pending_.empty()) {
             sendBuffer_.clear();
             return true;
@@ -195,19 +194,24 @@ void Server::accept_()
     clients_.push_back(std::make_unique<Client>(std::move(connection), listener_));
 }
 
-/// The first client whose connection has ended goes; others follow in the next steps.
+/// At least one has its turn. The first one whose connection has ended goes; others follow in the next steps.
 void Server::serveClients_()
 {
+    const StepTime step;
     bool oneHasGone = false;
-    for (auto* client = clients_.begin(); client != clients_.end();) {
-        if ((*client)->handle() || oneHasGone) {
-            ++client;
-            continue;
+    if (next_ >= clients_.size())
+        next_ = 0;
+    while (next_ < clients_.size()) {
+        if (clients_[next_]->handle(step) || oneHasGone) {
+            ++next_;
+        } else {
+            const std::unique_ptr<Client> ended = std::move(clients_[next_]);
+            clients_.erase(clients_.begin() + next_);
+            listener_.onClientDisconnect(ended->listener());
+            oneHasGone = true;
         }
-        const std::unique_ptr<Client> ended = std::move(*client);
-        client = clients_.erase(client);
-        listener_.onClientDisconnect(ended->listener());
-        oneHasGone = true;
+        if (step.isOver())
+            return;
     }
 }
 

@@ -17,7 +17,8 @@ public:
     Server(unsigned short port, IEventListener& listener);
     ~Server();
 
-    /// One step, which never waits: at most one new connection, then every client. Negative = there is no socket.
+    /// One step, which never waits: at most one new connection, then the clients, as far as the time allows. Negative =
+    /// there is no socket.
     int listen();
 
 private:
@@ -30,6 +31,7 @@ private:
     Tcp::Socket socket_;
     IEventListener& listener_;
     llvm::SmallVector<std::unique_ptr<Client>, 4> clients_;
+    size_t next_ = 0; ///< of them: where the next step goes on
     bool setUpOk_;
 };
 

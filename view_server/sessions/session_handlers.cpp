@@ -1,4 +1,4 @@
-#include "requests/session_handlers.h"
+#include "sessions/session_handlers.h"
 
 #include "sessions/session.h"
 

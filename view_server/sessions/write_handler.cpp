@@ -1,4 +1,4 @@
-#include "requests/write_handler.h"
+#include "sessions/write_handler.h"
 
 #include "sessions/session.h"
 #include "values/json_data_reader.h"
