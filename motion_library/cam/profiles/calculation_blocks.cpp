@@ -4,6 +4,7 @@
 #include "cam/profiles/descriptions.h"
 #include "cam/profiles/evaluation.h"
 #include "cam/profiles/interpolation.h"
+#include "cam/profiles/polynomials.h"
 #include "cam/profiles/sections.h"
 #include "frame/block_frame.h"
 
@@ -86,12 +87,20 @@ uint16_t cam_from_sections(MC_KQ_CalcCamFromSections_typ& block)
     return result.error;
 }
 
+/// Finds a cam that is to be described. A value in it that is no number would go into the description.
+uint16_t find_described_cam(const char* name, const CamProfileData*& profile)
+{
+    if (const uint16_t failure = getCamProfileDataAddress(name, profile))
+        return failure;
+    return has_finite_polynomials(*profile) ? 0 : error::input_parameter_invalid;
+}
+
 uint16_t sections_from_cam(MC_KQ_CalcSectionsFromCam_typ& block)
 {
     if (block.SectionsAddress == nullptr)
         return error::data_address_invalid;
     const CamProfileData* profile = nullptr;
-    if (const uint16_t failure = getCamProfileDataAddress(block.DataObjectName, profile))
+    if (const uint16_t failure = find_described_cam(block.DataObjectName, profile))
         return failure;
     describe_as_sections(*profile, block.SectionsAddress);
     return 0;
@@ -110,7 +119,7 @@ uint16_t points_from_cam(MC_KQ_CalcPointsFromCam_typ& block)
         return failure;
 
     const CamProfileData* profile = nullptr;
-    if (const uint16_t failure = getCamProfileDataAddress(block.DataObjectName, profile))
+    if (const uint16_t failure = find_described_cam(block.DataObjectName, profile))
         return failure;
     if (const uint16_t failure = describe_as_points(*profile, masters, slaves))
         return failure;

@@ -48,7 +48,7 @@ public:
     {}
 
     /// Step 0 lies `offset` master units behind the piece's start.
-    std::optional<double> first_step(const CamProfilePolynomial& piece, double offset, double steps)
+    std::optional<uint64_t> first_step(const CamProfilePolynomial& piece, double offset, uint64_t steps)
     {
         piece_ = &piece;
         offset_ = offset;
@@ -59,7 +59,8 @@ private:
     /// A range of fewer steps is not halved any further.
     static constexpr int short_range = 8;
 
-    std::optional<double> search(double first, double last)
+    /// A double does not tell neighbouring steps apart in the longest ranges, which it could halve for ever.
+    std::optional<uint64_t> search(uint64_t first, uint64_t last)
     {
         const float from = distance_at(first);
         const float to = distance_at(last);
@@ -69,12 +70,12 @@ private:
             return try_steps(first, 1);
         if (last - first < short_range)
             return try_steps(first, static_cast<int>(last - first) + 1);
-        const double middle = std::floor((first + last) / 2);
-        const std::optional<double> found = search(first, middle);
+        const uint64_t middle = first + (last - first) / 2;
+        const std::optional<uint64_t> found = search(first, middle);
         return found ? found : search(middle + 1, last);
     }
 
-    std::optional<double> try_steps(double first, int count)
+    std::optional<uint64_t> try_steps(uint64_t first, int count)
     {
         const bool rounded = rounded_tries_left_ > 0;
         for (int i = 0; i < count; ++i) {
@@ -88,7 +89,10 @@ private:
     }
 
     /// Each step looks one master unit ahead.
-    float distance_at(double step) const { return static_cast<float>((offset_ + step + 1) / factor_); }
+    float distance_at(uint64_t step) const
+    {
+        return static_cast<float>((offset_ + static_cast<double>(step) + 1) / factor_);
+    }
 
     /// Bounds the piece between two distances by its Taylor series around their middle.
     bool may_reach(double from, double to) const
@@ -143,7 +147,10 @@ uint16_t camSlavePosition(const CamProfileData* profile, float master_position, 
         const size_t k = std::min(piece_at(pieces, x), pieces.size() - 1);
         y = value_at(pieces[k], x - start_of(pieces, k));
     }
-    slave_position = static_cast<float>(slave_factor) * y;
+    y *= static_cast<float>(slave_factor);
+    if (!std::isfinite(y))
+        return error::input_parameter_invalid;
+    slave_position = y;
     return 0;
 }
 
@@ -174,8 +181,9 @@ uint16_t camMasterPosition(const CamProfileData* profile, float start, float sla
         if (!(m < factor * pieces[k].x_end) && ++k == pieces.size())
             break;
         const double steps = std::max(1.0, std::ceil(std::min(period, factor * pieces[k].x_end) - m));
-        if (const auto step = search.first_step(pieces[k], m - factor * start_of(pieces, k), steps)) {
-            master_position = static_cast<float>(m + *step);
+        if (const auto step = search.first_step(pieces[k], m - factor * start_of(pieces, k),
+                                                static_cast<uint64_t>(steps))) {
+            master_position = static_cast<float>(m + static_cast<double>(*step));
             return 0;
         }
         m = std::max(m + steps, std::nextafter(m, period));

@@ -31,6 +31,14 @@ bool ends_at(const CamProfilePolynomial& piece, float length, float target)
 
 } // namespace
 
+bool has_finite_polynomials(const CamProfileData& profile)
+{
+    return std::ranges::all_of(polynomials_of(profile), [](const CamProfilePolynomial& piece) {
+        return std::isfinite(piece.x_end) &&
+               std::ranges::all_of(piece.a, [](float a) { return std::isfinite(a); });
+    });
+}
+
 float value_at(const CamProfilePolynomial& piece, float h)
 {
     float y = piece.a[highest_cam_degree];

@@ -31,6 +31,9 @@ inline std::span<const CamProfilePolynomial> polynomials_of(const CamProfileData
     return {reinterpret_cast<const CamProfilePolynomial*>(&profile + 1), profile.polynomial_count};
 }
 
+/// Returns whether all values of the polynomials are numbers.
+bool has_finite_polynomials(const CamProfileData&);
+
 /// Returns where the polynomials of a profile that is being made go.
 inline CamProfilePolynomial* room_for_polynomials(CamProfileData& profile)
 {

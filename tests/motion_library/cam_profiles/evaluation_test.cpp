@@ -57,6 +57,17 @@ TEST(CamEvaluation, RefusesDamagedProfiles)
     }
 }
 
+TEST(CamEvaluation, GivesNoPositionThatIsNoNumber)
+{
+    const CamProfile_typ half = cam_of(100, 100, {{{0, 1}, 50}, {{50, not_a_number}, 100}});
+    float slave = 0;
+    EXPECT_EQ(camSlavePosition(&half.head, 20, 1, 1, slave), 0);
+    EXPECT_EQ(camSlavePosition(&half.head, 70, 1, 1, slave), error::input_parameter_invalid);
+    const CamProfile_typ steep = cam_of(100, 100, {{{0, 1e36F}, 100}});
+    EXPECT_EQ(camSlavePosition(&steep.head, 70, 1, 1000, slave), error::input_parameter_invalid);
+    EXPECT_EQ(slave, 20);
+}
+
 TEST(CamEvaluation, FindsTheMasterPosition)
 {
     const CamProfile_typ line = cam_of(100, 200, {{{0, 2}, 100}});
@@ -64,6 +75,7 @@ TEST(CamEvaluation, FindsTheMasterPosition)
     const CamProfile_typ far = cam_of(20'000'000, 20'000'000, {{{0, 1}, 2e7F}});
     const CamProfile_typ dwell = cam_of(2'000'000'000, 0, {{{50}, 2e9F}});
     const CamProfile_typ touching = cam_of(1 << 30, 0, {{{0, 0x1p-28F, -0x1p-58F}, 0x1p30F}}); // its top is 1
+    const CamProfile_typ long_line = cam_of(10'000'000, 9766, {{{0, 0x1p-10F}, 1e7F}});
     constexpr float untouched = -1;
     const struct
     {
@@ -86,6 +98,8 @@ TEST(CamEvaluation, FindsTheMasterPosition)
         {"no number", line, 0, not_a_number, 1, 1, error::input_parameter_invalid, untouched},
         {"beyond whole numbers in a float", far, 17e6F, 18e6F, 1, 1, 0, 18e6F},
         {"period beyond 32 bits", line, 0, 100, 4'000'000'000, 1, 0, 2e11F},
+        {"steps beyond whole numbers in a double", long_line, 0, 9765, 4'294'967'295, 1, 0,
+         9'999'360 * 4'294'967'295.F},
         {"a dwell just short, for ever", dwell, 0, 50.000004F, 4'000'000'000, 1,
          error::cam_value_not_calculable, untouched},
         {"a top just short", touching, 0, 1.0000005F, 1000, 1, error::cam_value_not_calculable, untouched},

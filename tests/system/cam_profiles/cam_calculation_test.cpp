@@ -113,6 +113,7 @@ protected:
     void SetUp() override
     {
         add_cam_object(plc, "HILL", hill);
+        add_cam_object(plc, "NAN", cam_of(100, 50, {{{0, 1}, 50}, {{50, not_a_number}, 100}}));
         const std::string bytes = bytes_of_cam(hill);
         for (const auto& [name, length] : {std::pair{"CUT", bytes.size() - 4}, {"STUMP", 8}})
             plc.add({.name = name,
@@ -210,6 +211,17 @@ TEST_F(CamCalculation, ReadsNoCamThatIsNotAllThere)
         std::strcpy(block.DataObjectName, name);
         EXPECT_EQ(at_once(block), error) << name;
     }
+}
+
+TEST_F(CamCalculation, DescribesNoCamThatHoldsNoNumbers)
+{
+    std::vector<float> masters = {0, 25, 100};
+    std::vector<float> slaves(3);
+    std::vector<CamSectionPoint> sections(3);
+    MC_KQ_CalcPointsFromCam_typ to_points{"NAN", masters.data(), slaves.data(), 3};
+    EXPECT_EQ(at_once(to_points), error::input_parameter_invalid);
+    MC_KQ_CalcSectionsFromCam_typ to_sections{"NAN", sections.data()};
+    EXPECT_EQ(at_once(to_sections), error::input_parameter_invalid);
 }
 
 TEST_F(CamCalculation, TakesAStoredCamApartAndPutsItTogetherAgain)
