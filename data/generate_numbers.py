@@ -51,6 +51,14 @@ def function_block_ids(tables):
             + constants("std::uint32_t", rows) + "}  // namespace fb_id\n")
 
 
+def function_block_names(tables):
+    """For tests and benchmarks that treat all blocks alike."""
+    names = [row.name.removeprefix("FB_") for row in tables.function_blocks if row.block == "yes"]
+    return (HEAD.format(table="function_block_names.tsv").replace("#include <cstdint>\n\n", "")
+            + "/// Every function block that the motion library exports.\ninline constexpr const char* function_block_names[] = {\n"
+            + "".join(f'    "{name}",\n' for name in names) + "};\n")
+
+
 def drive_block_parameters(tables):
     text = HEAD.format(table="drive_block_parameters.tsv")
     text += "/// Function blocks that run in the drive, and the places of their parameters.\nnamespace drive_block\n{\n"
@@ -190,6 +198,7 @@ HEADERS = {
     "parid_type.h": parid_type,
     "error_numbers.h": error_numbers,
     "function_block_ids.h": function_block_ids,
+    "function_block_names.h": function_block_names,
     "drive_block_parameters.h": drive_block_parameters,
     "pool_parameters.h": pool_parameters,
     "parameter_lengths.h": parameter_lengths,

@@ -205,6 +205,7 @@ def read_function_blocks(tables):
         row.key = row.integer("id")
         row.check(re.fullmatch(r"[A-Za-z]\w*", row.name), f"'{row.name}' is no name")
         row.check(len(row.name) < 40, f"the name has {len(row.name)} characters, at most 39 fit")
+        row.check(row.block in ("yes", "no"), f"block is yes or no, not '{row.block}'")
     check_ascending(rows, "id")
     rows[-1].check(len(rows) <= 256, "the table of the names holds 256 blocks")
 

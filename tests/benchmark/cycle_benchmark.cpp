@@ -7,7 +7,7 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "cams.h"
-#include "library_blocks.h"
+#include "function_block_names.h"
 #include "motion_blocks.h"
 #include "nc_interface_calls.h"
 #include "selectors.h"
@@ -103,7 +103,7 @@ void idle_blocks(Controller& plc)
     std::vector<IdleBlock> blocks;
     std::vector<std::pair<double, std::string>> ratios;
     IdleBlock move = idle("MC_MoveAbsolute");
-    for (const std::string& name : library_block_names()) {
+    for (const char* name : function_block_names) {
         blocks.push_back(idle(name));
         ratios.emplace_back(blocks.back().nanoseconds() / move.nanoseconds(), name);
     }

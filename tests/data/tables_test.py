@@ -1,5 +1,6 @@
-"""A table that does not add up stops the build and names its line."""
+"""A table that does not add up stops the build and names its line. The guide to the blocks has all of them."""
 
+import re
 import shutil
 import sys
 import tempfile
@@ -28,6 +29,7 @@ WRONG = [
     ("error_texts.tsv", "32185", "info_text", "", "belong together"),
     ("result_numbers.tsv", "10530", "constant", "response_error", "stands in error_texts.tsv"),
     ("function_block_names.tsv", "32", "name", "F" * 40, "at most 39 fit"),
+    ("function_block_names.tsv", "32", "block", "maybe", "block is yes or no"),
     ("drive_block_parameters.tsv", "LOGIC", "parid_base", "3073", "parameter 0 of type 6 is 3072"),
 ]
 
@@ -58,6 +60,13 @@ class TableChecks(unittest.TestCase):
                     tables.read_tables()
                 self.assertIn(f"{table}:{line}: error: ", stopped.exception.code)
                 self.assertIn(message, stopped.exception.code)
+
+
+class BlockGuide(unittest.TestCase):
+    def test_names_every_block_once(self):
+        guide = (DATA.parent / "docs" / "blocks.md").read_text()
+        blocks = [row.name.removeprefix("FB_") for row in tables.read_tables().function_blocks if row.block == "yes"]
+        self.assertEqual(sorted(re.findall(r"^\| `(MC_\w+)`", guide, re.MULTILINE)), sorted(blocks))
 
 
 if __name__ == "__main__":

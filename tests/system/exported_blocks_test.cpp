@@ -1,7 +1,7 @@
 // Every block that a user program can name is there.
 
 #include "bench/controller.h"
-#include "library_blocks.h"
+#include "function_block_names.h"
 
 #include <gtest/gtest.h>
 
@@ -10,10 +10,8 @@ TEST(ExportedBlocks, TheMotionLibraryHasAllOfItsTable)
     bench::Controller plc;
     plc.load({"DRX40MAN", "DRX40_MC"});
     plc.start();
-    const std::vector<std::string> names = library_block_names();
-    EXPECT_EQ(names.size(), 137u);
-    for (const std::string& name : names)
-        EXPECT_NO_THROW(plc.function<void(void*)>("DRX40_MC", name.c_str())) << name;
+    for (const char* name : function_block_names)
+        EXPECT_NO_THROW(plc.function<void(void*)>("DRX40_MC", name)) << name;
 }
 
 TEST(ExportedBlocks, TheComponentLibraryHasItsSix)
