@@ -47,7 +47,8 @@ std::string configuration(const std::vector<std::unique_ptr<PlkBus>>& buses)
                                .bind_axes = 1,
                                .software_reset = 1,
                                .network_startup = 1,
-                               .automatic_startup = 1};
+                               .automatic_startup = 1,
+                               .trace_library = 1};
     std::string all = bytes_of(header) + bytes_of(nc_cfg_count{.count = uint8_t(buses.size())});
     for (const auto& bus : buses) {
         nc_cfg_plk_if record{};

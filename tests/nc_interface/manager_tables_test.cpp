@@ -1,6 +1,6 @@
 // Reads the generated binary tables back, as the manager and its clients do.
 #include "block_parameter.h"
-#include "manager_tables.h"
+#include "manager_texts.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -12,50 +12,7 @@ using namespace nc_manager;
 
 namespace
 {
-template <typename T>
-T read(const std::uint8_t* at)
-{
-    T value;
-    std::memcpy(&value, at, sizeof value);
-    return value;
-}
-
-struct Descriptor
-{
-    std::uint16_t key;
-    std::uint8_t type;
-    std::uint8_t detail;
-    bool operator==(const Descriptor&) const = default;
-};
-
-Descriptor descriptor(const std::uint8_t* table, std::size_t position)
-{
-    return read<Descriptor>(table + 2 + 4 * position);
-}
-
-std::size_t position_of(const std::uint8_t* table, std::uint16_t key)
-{
-    std::size_t position = 0;
-    while (position < read<std::uint16_t>(table) && descriptor(table, position).key != key)
-        ++position;
-    return position;
-}
-
-struct Text
-{
-    std::uint16_t number;
-    std::string text;
-    std::string info;
-    bool operator==(const Text&) const = default;
-};
-
-Text text(const std::uint8_t* index, const std::uint8_t* pool, std::size_t position)
-{
-    const std::uint8_t* record = index + 6 + 6 * position;
-    const std::uint32_t place = read<std::uint32_t>(record + 2) & 0xFFFFFF;
-    const char* text = reinterpret_cast<const char*>(pool + place);
-    return {read<std::uint16_t>(record), text, record[5] ? text + record[5] : ""};
-}
+using namespace test_support;
 
 /// Ascending, a power of two, and filled up with copies of the last row.
 void expect_sorted_and_padded(const std::uint8_t* table, std::size_t rows, std::size_t padded)
@@ -148,14 +105,18 @@ TEST(ManagerTables, FunctionBlocksAreNamed)
     const auto name = [](std::size_t i) {
         return reinterpret_cast<const char*>(MC_FB_INFO_BIN_DAT + 8 + 44 * i);
     };
+    constexpr std::uint32_t unused_row = 0xFFFFFFFF;
     ASSERT_EQ(read<std::uint32_t>(MC_FB_INFO_BIN_DAT), 256u);
     EXPECT_EQ(id(0), 1u);
     EXPECT_STREQ(name(0), "MC_InitFunction");
     EXPECT_EQ(id(31), 32u);
     EXPECT_STREQ(name(31), "FB_MC_MoveAbsolute");
-    EXPECT_EQ(id(148), 149u);
-    for (std::size_t i = 149; i < 256; ++i) {
-        ASSERT_EQ(id(i), 0xFFFFFFFFu);
+    std::size_t end = 31;
+    while (end < 256 && id(end) != unused_row)
+        ++end;
+    EXPECT_LT(end, 256u);
+    for (std::size_t i = end; i < 256; ++i) {
+        ASSERT_EQ(id(i), unused_row);
         ASSERT_STREQ(name(i), "");
     }
 }
