@@ -21,12 +21,20 @@ function(loadable_module name)
     set_property(GLOBAL APPEND PROPERTY LOADABLE_MODULES ${name})
 endfunction()
 
+# motion_module(<file name> <object library>...)
+# A deliverable of the motion side. A controller need not have a C++ library: the module brings all that it needs of one.
+function(motion_module name)
+    loadable_module(${name} ${ARGN})
+    target_link_options(${name} PRIVATE -static-libstdc++ -static-libgcc -Wl,--gc-sections,--exclude-libs,ALL)
+endfunction()
+
 # What all code of a component module is compiled with: static objects are destroyed by the module's own exit handlers,
 # and the linker drops what nobody uses.
 set(COMPONENT_OPTIONS -fno-use-cxa-atexit -ffunction-sections -fdata-sections)
 
 # component_module(<file name> <object library>...)
 # A deliverable of the component side. It carries a C++ library of its own and takes all its memory from the controller.
+# Only the unwinder is shared, because the data server catches what other modules throw.
 # `<file name>.exports` beside the CMakeLists.txt names what it exports, if that is more than the loader's entries.
 function(component_module name)
     loadable_module(${name} ${ARGN} component_runtime llvm_support)
