@@ -82,6 +82,7 @@ MOTION_BLOCK(MC_ReadAxisError);
 
 /// Shows the oldest error of an axis or of the drive network as a whole record, with its text if `Mode` says so. The text
 /// is cleared when the record is acknowledged and when `Enable` falls. An empty module name means the built-in texts.
+/// `all_axes()` shows only errors of the network itself, not those of its axes: they need a block each.
 struct MC_KQ_ReadAxisError_typ
 {
     static constexpr auto exported_name = "MC_KQ_ReadAxisError";

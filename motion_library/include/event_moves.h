@@ -5,6 +5,17 @@
 /// is disarmed and the axis halted. A speed or ramp of 0 stands for a limit only where
 /// `plcopen_parameter::stop_config_mode` says so.
 ///
+/// Any value of the drive can be the event: a trigger input, a bit of a drive block, a variable. A comparator of one's own
+/// makes one of a position. To start when the virtual axis of the same drive passes 2000, write these parameters once
+/// (`MC_KQ_WriteParID`), after each start of the drive:
+///
+///     777 := 6656         the first comparator exists
+///     6656 := 412         it looks at the position of the virtual axis
+///     6664 := 2000.0      its threshold, in drive units
+///     6688 := 4           its result is 1 above the threshold
+///
+/// and give 6696, the result, as `SourceParID`. A position of another drive is received first (`parid_transfer.h`).
+///
 /// In the repeating modes the block stays `Busy`, and `Done` stands beside it from the end of each movement to the start
 /// of the next. A movement that the event starts before the axis has stood once gives no `Done` in these modes.
 #pragma once

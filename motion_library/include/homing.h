@@ -25,7 +25,8 @@ inline constexpr uint8_t block = 14;            ///< against a mechanical stop
 
 /// Homes an axis, or sets or restores its position. The axis is Disabled or in StandStill; a mode that moves it needs
 /// power, and a virtual axis has no search. A new edge during a search is refused: the search goes on, and the axis
-/// stays in Homing until it stands. `MC_Stop` ends a search.
+/// stays in Homing until it stands. `MC_Stop` ends a search. On an emulated axis without I/O variables a search is done
+/// at once.
 struct MC_Home_typ
 {
     static constexpr auto exported_name = "MC_Home";

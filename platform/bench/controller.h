@@ -94,7 +94,8 @@ public:
     // Life.
     void start();
     void stop();
-    /// Stops and starts the modules; memory, kernel objects and the system's record stay.
+    /// Stops and starts the modules; memory, kernel objects and the system's record stay. That is no power cycle: a new
+    /// `Controller` is one.
     void restart_modules();
     /// These let the machine run while the test sleeps.
     void run(Usec time);

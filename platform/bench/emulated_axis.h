@@ -4,6 +4,13 @@
 ///     Controller plc;
 ///     auto& axis = emulated_axis(plc, "gAxis1");
 ///     auto& other = emulated_axis(plc, "gAxis2", {.parameters = [](auto& start) { start.limits.speed_pos = 500; }});
+///     auto& shaft = emulated_axis(plc, "gShaft", {.attributes = R"(PLCopen_ModPos="3600,10")"});
+///
+/// `PLCopen_ModPos` has two whole numbers: the period in drive units, 0 = none, and the drive units for each user unit.
+/// The shaft above turns in 3600 drive units, which its program sees as 0 to 360.
+///
+/// The axes have software ends at -8,000,000 and 8,000,000 drive units. An endless axis without a period meets them, so give
+/// it a period, or move `sw_end_pos` and `sw_end_neg` in `parameters`.
 #pragma once
 
 #include <cstdint>
@@ -23,7 +30,7 @@ struct AxisOptions
     uint16_t type = ncAXIS; ///< or ncV_AXIS
     /// "OFF", "STANDARD" or "COMPLETE". An axis with I/O variables may be "OFF".
     std::string simulation = "STANDARD";
-    std::string attributes = {}; ///< further ones for the axis in the deployment: `PLCopen_ModPos="1000,0"`
+    std::string attributes = {}; ///< further ones for the axis in the deployment
     /// Changes the start parameters of a linear axis that can move at once.
     std::function<void(DRX40AXIS_typ&)> parameters = {};
 };

@@ -1,5 +1,8 @@
 /// The status numbers that the functions of the controller's runtime return. 0 is success and every failure fits into
 /// 16 bits, because callers show the low half as additional information of their own errors.
+///
+/// The modules compare a status only with the numbers marked `fixed`, which are the controller's own. All others are the
+/// stand-in's: on a controller other numbers take their place, and only show in logs and error records.
 #pragma once
 
 #include <cstdint>
@@ -31,21 +34,21 @@ inline constexpr Status device_unknown = 7201;
 inline constexpr Status file_missing = 7202;
 inline constexpr Status file_exists = 7203;
 inline constexpr Status host_error = 7204;
-inline constexpr Status end_of_directory = 20702;
-inline constexpr Status file_call_busy = 65535;
+inline constexpr Status end_of_directory = 20702; ///< fixed
+inline constexpr Status file_call_busy = 65535;   ///< fixed
 
 // POWERLINK.
 inline constexpr Status powerlink_name_unknown = 7301;
 inline constexpr Status offset_outside_frame = 7302;
-inline constexpr Status not_implemented = 20906;
-inline constexpr Status nothing_received = 20917;
-inline constexpr Status too_many_requests = 20919;
-inline constexpr Status object_not_mapped = 20923;
-inline constexpr Status node_inactive = 20925;
-inline constexpr Status no_mapping = 20933;
+inline constexpr Status not_implemented = 20906;   ///< fixed
+inline constexpr Status nothing_received = 20917;  ///< fixed
+inline constexpr Status too_many_requests = 20919; ///< fixed
+inline constexpr Status object_not_mapped = 20923; ///< fixed
+inline constexpr Status node_inactive = 20925;     ///< fixed
+inline constexpr Status no_mapping = 20933;        ///< fixed
 
 // Variables and NC objects.
-inline constexpr Status no_nc_object = 10690;
-inline constexpr Status no_such_variable = 14710;
+inline constexpr Status no_nc_object = 10690;     ///< fixed
+inline constexpr Status no_such_variable = 14710; ///< fixed
 
 } // namespace platform::status

@@ -143,6 +143,24 @@ TEST(EventMoves, TargetsOnAPeriodicAxisAndFromParameters)
     EXPECT_EQ(end_of(absolute), 400);
 }
 
+TEST(EventMoves, AComparatorOfOnesOwnStartsAMoveAtAnotherAxisPosition)
+{
+    Armed machine;
+    machine.write<uint16_t>(parid::function_block_create, 6656);
+    machine.write<uint16_t>(6656, parid::vax_position);
+    machine.write(6664, 2000.0F);
+    machine.write<uint16_t>(6688, 4);
+    MC_KQ_EventMoveAbsolute_typ block{
+        .EventInput = {.SourceParID = 6696}, .Position = 300, .Mode = event_move_mode::once};
+    machine.add(block);
+    machine.arm(block);
+    machine.move_to(machine.master, 1999);
+    EXPECT_EQ(machine.axis.position(), 0);
+    machine.move_to(machine.master, 2001);
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.axis.position(), 300);
+}
+
 TEST(EventMoves, AxisRunsAtItsSpeedFromTheEventOn)
 {
     Armed machine;
