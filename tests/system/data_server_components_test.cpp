@@ -109,6 +109,16 @@ TEST_F(DataServerComponents, MayThrowInPublications)
     EXPECT_EQ(client.received(), "") << "the value is still the one that the client has";
 }
 
+TEST_F(DataServerComponents, TellSubscribersWhenTheyFail)
+{
+    press->getter(
+        "Val", [](IDataSet&) { throw 5; }, true);
+    ViewClient client(plc);
+    EXPECT_EQ(client.ask(subscribe("Press1")),
+              success(2) + update(1, "Press1", "GetActiveState", R"(,"data":null,"response":"OK")") +
+                  update(2, "Press1", "Val", error("GetError", has_thrown, "Subscribe not possible")));
+}
+
 /// The end of a publication runs in a destructor.
 TEST_F(DataServerComponents, MayThrowWhenClientsComeAndGo)
 {
@@ -236,10 +246,24 @@ protected:
         });
         press->getter("Count", [this](IDataSet& out) { out.value(++count_); });
     }
-    /// The number of steps that the server has made.
-    int steps() const { return plc.calls_of("hxaccept"); }
+    /// The longest time between two steps of the server, within a second.
+    Usec longest_step()
+    {
+        Usec longest{}, last = plc.clock().now();
+        int seen = steps();
+        for (int i = 0; i < 1000; ++i) {
+            plc.run(1ms);
+            const Usec now = plc.clock().now();
+            longest = std::max(longest, now - last);
+            if (std::exchange(seen, steps()) != steps())
+                last = now;
+        }
+        return longest;
+    }
 
 private:
+    int steps() const { return plc.calls_of("hxaccept"); }
+
     int count_ = 0;
 };
 
@@ -251,9 +275,7 @@ TEST_F(SlowComponent, LeavesTimeBetweenTheSteps)
     for (ViewClient& client : clients)
         for (int i = 0; i < 20; ++i)
             client.send(write("Press1", "Get", "Slow"));
-    const int before = steps();
-    plc.run(1s);
-    EXPECT_GT(steps() - before, 50);
+    EXPECT_LT(longest_step(), 25ms);
     plc.run(2s);
     for (ViewClient& client : clients) {
         const std::string received = client.received();
@@ -266,10 +288,7 @@ TEST_F(SlowComponent, LeavesTimeBetweenPublications)
     ViewClient client = subscriber(), other = subscriber();
     for (int i = 0; i < 100; ++i)
         client.send(write("Press1", "Subscribe", "Slow", R"(,"parameter":{"n":)" + std::to_string(i) + "}"));
-    plc.run(2s);
-    const int before = steps();
-    plc.run(1s);
-    EXPECT_GT(steps() - before, 50);
+    EXPECT_LT(longest_step(), 25ms);
     EXPECT_NE(other.ask(write("Press1", "Get", "Count")), "");
 }
 

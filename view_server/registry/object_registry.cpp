@@ -112,7 +112,8 @@ long ServerImpl::callGetter(llvm::StringRef object, llvm::StringRef method, Para
         const long status = runMethod_(&Object::getters, object, method, [&] {
             return getter->call(parameters, client.session(), value).code;
         });
-        value.finish();
+        if (status >= 0)
+            value.finish();
         if (value.hasFailed())
             throw std::bad_alloc();
         return status;

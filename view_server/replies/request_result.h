@@ -39,8 +39,9 @@ public:
     /// Begins an update with a text of its own. The value comes next, then `endUpdate`.
     IDataSet& setUpdate(llvm::StringRef object, llvm::StringRef method, const ParameterList& parameters);
     void endUpdate(llvm::StringRef response);
-    /// The message when a getter or setter has reported an error.
+    /// The messages when a getter or setter has reported an error, and when a publication can't begin.
     static constexpr llvm::StringLiteral method_failed = "Method returned error";
+    static constexpr llvm::StringLiteral not_published = "Subscribe not possible";
     /// In place of the value and its end.
     void writeVortaError(llvm::StringRef response, long code, llvm::StringRef message);
 

@@ -176,12 +176,14 @@ void Session::initObject_(ObjectInfo& object, RequestResult& result)
             .send();
         return;
     }
-    if (!autoGetter.empty())
-        publications_.begin(object.name, autoGetter, {}, result);
-    // The component may have used the chance to go.
-    if (registry_.objectActive(object.name)) {
-        object.active = true;
-        --inactiveCount_;
+    const long status = autoGetter.empty() ? 0 : publications_.begin(object.name, autoGetter, {}, result);
+    if (!registry_.objectActive(object.name))
+        return; // the component has used the chance to go
+    object.active = true;
+    --inactiveCount_;
+    if (status < 0) {
+        result.setUpdate(object.name, autoGetter, {});
+        result.writeVortaError("GetError", status, RequestResult::not_published);
     }
 }
 

@@ -73,7 +73,7 @@ void WriteHandler::subscribeGetter_(RequestResult& result)
 {
     const long status = session_.publishGetter(object_, method_, parameters_, result);
     if (status < 0)
-        sendError_(result, "GetError", status, "Subscribe not possible");
+        sendError_(result, "GetError", status, RequestResult::not_published);
 }
 
 void WriteHandler::unsubscribeGetter_(RequestResult& result)
