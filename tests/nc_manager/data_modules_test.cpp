@@ -154,9 +154,9 @@ TEST_F(InitParameters, SurviveDamage)
         const std::string text = test_support::damaged(module, random);
         const std::vector<uint8_t> data(text.begin(), text.end()); // nothing can be read behind it
         nc_err_rec error{};
-        const bool refused = enter_initpar_dat(manager, drive.axis_object, error,
+        const Failed refused = enter_initpar_dat(manager, drive.axis_object, error,
                                                {data.data(), static_cast<uint32_t>(data.size())}, "start");
-        ASSERT_EQ(refused, error.number != 0);
+        ASSERT_EQ(bool(refused), error.number != 0);
     }
     EXPECT_EQ(std::memcmp(&neighbour, &drive.virtual_axis(), sizeof neighbour), 0);
 }
@@ -238,7 +238,7 @@ struct DriveParameters : DataModules
 {
     DriveParameters() : DataModules(ManagedDrive::powerlink_kind) {}
 
-    bool read(const std::string& section)
+    Failed read(const std::string& section)
     {
         add("drx40cfg", 11, {{1, section}});
         manager.configuration_module = drive.plc.modules().find("drx40cfg")->image;

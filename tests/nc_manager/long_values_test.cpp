@@ -142,9 +142,9 @@ TEST_F(LongValues, OfTheDriveComeIntoTheTableUnlessTheyWouldBreakIt)
         acyclic.values[parid::read_last_block_segment] = test.value;
         error = {};
         stored_table stored;
-        EXPECT_EQ(rzt_cmd_xml_drx_par_upload_execute(request, table, false,
-                                                     {.name = "stored", .memory_type = 65}, stored),
-                  test.number != 0);
+        const Failed failed = rzt_cmd_xml_drx_par_upload_execute(
+            request, table, false, {.name = "stored", .memory_type = 65}, stored);
+        EXPECT_EQ(bool(failed), test.number != 0);
         EXPECT_EQ(error.number, test.number);
     }
     object_data stored;

@@ -394,7 +394,8 @@ TEST_F(RealNode, CyclicDataHaveOneTaskClassForTheChannel)
         drive.manager.task_class[1].cycle_us = 2000; // installed already
         nc_err_rec error{};
         uint8_t task_class = 0;
-        EXPECT_EQ(init_mc_taskclass_function(drive.manager, node, 0, error, task_class), test.error != 0);
+        EXPECT_EQ(bool(init_mc_taskclass_function(drive.manager, node, 0, error, task_class)),
+                  test.error != 0);
         EXPECT_EQ(error.number, test.error);
         EXPECT_EQ(error.info, test.info);
         EXPECT_EQ(task_class, test.task_class);

@@ -76,9 +76,9 @@ struct TraceConfiguration : testing::Test
     nc_err_rec read(const std::string& text)
     {
         nc_err_rec error{};
-        const bool failed = read_xml_mtc_mutrc(drive.manager, text.c_str(),
+        const Failed failed = read_xml_mtc_mutrc(drive.manager, text.c_str(),
                                                static_cast<uint32_t>(text.size()), configuration, error);
-        EXPECT_EQ(failed, error.number != 0);
+        EXPECT_EQ(bool(failed), error.number != 0);
         return error;
     }
 
@@ -148,7 +148,7 @@ TEST_F(TraceConfiguration, SurvivesAnyTruncation)
     for (size_t length = 0; length < text.size(); ++length) {
         const std::vector<char> exact(text.begin(), text.begin() + static_cast<ptrdiff_t>(length));
         nc_err_rec error{};
-        const bool refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length),
+        const Failed refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length),
                                                 configuration, error);
         EXPECT_TRUE(refused || length > text.rfind("</Trace>")) << length;
     }

@@ -71,7 +71,7 @@ struct TraceTextFile : testing::Test
         const std::string all = bytes_of(make_trace_header(drive.manager, trace_file_header::multi_axis,
                                                            trace.record_count, head_length)) +
                                 names + recordings;
-        const bool failed = mutrc_convert_bin_to_text_file(
+        const Failed failed = mutrc_convert_bin_to_text_file(
             drive.manager, trace, {reinterpret_cast<const uint8_t*>(all.data()), all.size()});
         EXPECT_FALSE(failed) << trace.error.number;
         std::istringstream text(

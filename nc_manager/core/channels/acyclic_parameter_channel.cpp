@@ -279,8 +279,8 @@ uint32_t nc_net_AcycRead(drive_node& node, uint8_t channel)
     return 0;
 }
 
-bool acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type, uint16_t data_length,
-               uint32_t handle, uint8_t value, uint8_t channel)
+Failed acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                 uint16_t data_length, uint32_t handle, uint8_t value, uint8_t channel)
 {
     acyclic_request& acyclic = node.acyclic;
     acyclic.retries = 0;
@@ -296,8 +296,8 @@ bool acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_typ
     return true;
 }
 
-bool acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
-                    uint16_t response_length, uint8_t channel, uint8_t retries)
+Failed acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                      uint16_t response_length, uint8_t channel, uint8_t retries)
 {
     node.acyclic.expected_length = response_length + acyclic_head_size;
     const bool failed = acyc_wait_resp_execute(node, error, par_id, type, channel, retries);
@@ -305,17 +305,18 @@ bool acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, reques
     return failed;
 }
 
-bool acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
-                         uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
-                         uint8_t retries)
+Failed acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                           uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
+                           uint8_t retries)
 {
     take_request_lock(node);
     return send_or_release(node, error, par_id, type, data_length, value, channel) ||
            acyc_wait_resp(node, error, par_id, type, response_length, channel, retries);
 }
 
-bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint16_t length,
-                     uint16_t frame_length, uint8_t value, uint8_t channel, uint8_t retries)
+Failed acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data,
+                       uint16_t length, uint16_t frame_length, uint8_t value, uint8_t channel,
+                       uint8_t retries)
 {
     take_request_lock(node);
     uint8_t* const frame = node.acyclic.request.data;
@@ -326,8 +327,8 @@ bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const
            acyc_wait_resp(node, error, par_id, write_request, 0, channel, retries);
 }
 
-bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
-                    uint8_t value, uint8_t channel, uint8_t retries)
+Failed acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
+                      uint8_t value, uint8_t channel, uint8_t retries)
 {
     take_request_lock(node);
     if (send_or_release(node, error, par_id, read_request, 0, value, channel))
@@ -365,8 +366,8 @@ bool acyc_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_typ
     return false;
 }
 
-bool nc_net_AcycMultiRequ(drive_node& node, nc_err_rec& error, request_type type, uint16_t data_length,
-                          uint8_t value, uint8_t channel)
+Failed nc_net_AcycMultiRequ(drive_node& node, nc_err_rec& error, request_type type, uint16_t data_length,
+                            uint8_t value, uint8_t channel)
 {
     channel_multi_request& own = node.multi.channel[channel];
     own.request_length = data_length + acyclic_head_size;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/channels/cyclic_parameter_slot.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -19,27 +20,28 @@ inline constexpr uint16_t acyclic_head_size = 4;
 
 /// Sends a request; `handle` is the node's own channel or the broadcast channel of its interface. The caller holds the
 /// node's request lock. Returns true when it fails.
-bool acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type, uint16_t data_length,
-               uint32_t handle, uint8_t value, uint8_t channel);
+Failed acyc_requ(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                 uint16_t data_length, uint32_t handle, uint8_t value, uint8_t channel);
 
 /// Waits for the answer and sends the request again up to `retries` times. Returns true when it fails. Frees the
 /// request lock.
-bool acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
-                    uint16_t response_length, uint8_t channel, uint8_t retries);
+Failed acyc_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                      uint16_t response_length, uint8_t channel, uint8_t retries);
 
 /// Does the whole transaction, with the request lock. It waits, so it is only for the idle task and the start-up.
 /// Returns true when it fails.
-bool acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
-                         uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
-                         uint8_t retries);
+Failed acyc_requ_wait_resp(drive_node& node, nc_err_rec& error, uint16_t par_id, request_type type,
+                           uint16_t data_length, uint16_t response_length, uint8_t value, uint8_t channel,
+                           uint8_t retries);
 
 /// Does the whole transaction with its data. They are copied while the request lock is held, so that no other requester can
 /// change them. A frame that is longer than its data ends with zeros. Waits like the one above. Returns true when it
 /// fails.
-bool acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data, uint16_t length,
-                     uint16_t frame_length, uint8_t value, uint8_t channel, uint8_t retries);
-bool acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
-                    uint8_t value, uint8_t channel, uint8_t retries);
+Failed acyc_write_data(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* data,
+                       uint16_t length, uint16_t frame_length, uint8_t value, uint8_t channel,
+                       uint8_t retries);
+Failed acyc_read_data(drive_node& node, nc_err_rec& error, uint16_t par_id, void* data, uint16_t length,
+                      uint8_t value, uint8_t channel, uint8_t retries);
 
 /// A service that is dropped waits for no answer any more: the channel is free for others.
 void drop_service_request(drive_node& node, const nc_object& object);
@@ -54,8 +56,8 @@ uint32_t nc_net_AcycRead(drive_node& node, uint8_t channel);
 
 /// Sends a write that runs beside those of the node's other channels, as cam profiles do. The caller has filled the
 /// parameter and the data of the channel's own frame. Returns true when it fails.
-bool nc_net_AcycMultiRequ(drive_node& node, nc_err_rec& error, request_type type, uint16_t data_length,
-                          uint8_t value, uint8_t channel);
+Failed nc_net_AcycMultiRequ(drive_node& node, nc_err_rec& error, request_type type, uint16_t data_length,
+                            uint8_t value, uint8_t channel);
 
 /// Returns true while it still waits.
 bool nc_net_AcycMultiResp(drive_node& node, nc_err_rec& error, request_type type, uint8_t channel);

@@ -46,7 +46,7 @@ void read_error_answer(const uint8_t* data, nc_err_rec& error)
     std::memcpy(&error.info, data + sizeof error.number, sizeof error.info);
 }
 
-bool cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint8_t value, uint8_t channel)
+Failed cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint8_t value, uint8_t channel)
 {
     parameter_slot& slot = node.slot[channel];
     if (slot.busy) {

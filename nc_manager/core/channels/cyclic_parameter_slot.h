@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -20,7 +21,7 @@ inline constexpr uint16_t error_answer = 0xFFFF;
 
 /// Places the request whose parameter and data the caller has written into the slot. Returns true when refused, with
 /// the reason in `error`.
-bool cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint8_t value, uint8_t channel);
+Failed cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint8_t value, uint8_t channel);
 
 /// Looks for the answer, once a cycle. Returns true while it still waits. Returns false when it has been ended by an
 /// answer, an error answer or a time-out; the slot's `response_par_id` tells which.

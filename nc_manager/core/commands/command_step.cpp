@@ -36,8 +36,8 @@ request_data::request_data(const void* value, size_t length)
     std::memcpy(byte, value, std::min(length, sizeof byte));
 }
 
-bool place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
-                   const request_data& data)
+Failed place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
+                     const request_data& data)
 {
     parameter_slot& slot = slot_of(node, object);
     if (!slot.busy) {

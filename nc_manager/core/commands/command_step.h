@@ -5,6 +5,7 @@
 #include "actions.h"
 #include "core/channels/cyclic_parameter_slot.h"
 #include "core/state/manager_records.h"
+#include "failed.h"
 #include "module_object.h"
 #include "nc_object.h"
 
@@ -98,8 +99,8 @@ transfer read_parameter(drive_node& node, nc_object& object, uint8_t& step, uint
 
 /// Does the same in two halves, for those who treat errors themselves: the error stays in the channel's error record.
 /// Returns true when refused.
-bool place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
-                   const request_data& data);
+Failed place_request(drive_node& node, nc_object& object, request_type type, uint16_t par_id,
+                     const request_data& data);
 /// Returns true while it still waits.
 bool await_answer(drive_node& node, nc_object& object);
 

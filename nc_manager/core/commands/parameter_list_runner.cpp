@@ -15,7 +15,7 @@ namespace
 constexpr uint16_t axis_groups = 0x7F;
 constexpr uint16_t virtual_axis_groups = group_init::limits | group_init::stop | group_init::basis_move;
 
-bool place(drive_node& node, nc_object& object, request_type type, const parameter_entry& entry)
+Failed place(drive_node& node, nc_object& object, request_type type, const parameter_entry& entry)
 {
     const request_data data =
         type == write_request ? request_data(entry.value, entry.length) : request_data();

@@ -173,7 +173,7 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
 
         nc_xml_scan scan;
         uint32_t number = 0;
-        bool failed = init_xml_nc_obj_depl(scan, module.address);
+        Failed failed = init_xml_nc_obj_depl(scan, module.address);
         char element[80];
         while (!failed && nc_xmlElOpenNext_GetName(scan, element, sizeof element) == 0) {
             ++number;
@@ -202,7 +202,7 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
 
 } // namespace
 
-bool init_xml_nc_obj_depl(nc_xml_scan& scan, const void* module)
+Failed init_xml_nc_obj_depl(nc_xml_scan& scan, const void* module)
 {
     const auto refuse_table = [](const char* text, uint32_t info = 0) {
         log_error(text, info);
@@ -234,7 +234,7 @@ int32_t count_nc_obj_depl(const nc_cfg_info& summary)
     return failed ? -1 : count;
 }
 
-bool read_nc_depl(nc_cfg_info& summary)
+Failed read_nc_depl(nc_cfg_info& summary)
 {
     const uint32_t counted = summary.deployment_count;
     uint32_t met = 0;
@@ -264,8 +264,8 @@ bool read_nc_depl(nc_cfg_info& summary)
     return failed;
 }
 
-bool read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& record, uint32_t kept,
-                      uint8_t owner)
+Failed read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& record, uint32_t kept,
+                        uint8_t owner)
 {
     record = {.interface_type = nc_depl_rec::not_given,
               .node = nc_depl_rec::not_given,

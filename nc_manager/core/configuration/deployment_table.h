@@ -4,6 +4,7 @@
 
 #include "core/state/configuration_records.h"
 #include "core/xml/xml_scanner.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -15,17 +16,17 @@ int32_t count_nc_obj_depl(const nc_cfg_info& summary);
 
 /// Fills `summary.deployment`, which has room for the objects counted. Returns true after an error, with entries in the
 /// logbook.
-bool read_nc_depl(nc_cfg_info& summary);
+Failed read_nc_depl(nc_cfg_info& summary);
 
 /// Reads the attributes of one element. An element that is to be ignored leaves a record without a name. Returns true
 /// after an error.
-bool read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& record, uint32_t kept,
-                      uint8_t owner);
+Failed read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& record, uint32_t kept,
+                        uint8_t owner);
 
 /// Binds an axis to the structure of that name in the user program, if there is one.
 void get_nc_depl_rec_PV(nc_cfg_info& summary, nc_depl_rec& record);
 
 /// Opens the table of a module. Returns true after an error.
-bool init_xml_nc_obj_depl(nc_xml_scan& scan, const void* module);
+Failed init_xml_nc_obj_depl(nc_xml_scan& scan, const void* module);
 
 } // namespace nc_manager

@@ -23,7 +23,7 @@ drive_node* node_of_list(const global_block& manager, const nc_cfg_parameter_lis
 
 } // namespace
 
-bool read_p_cfg_drx_par(global_block& manager)
+Failed read_p_cfg_drx_par(global_block& manager)
 {
     const auto refuse = [&](uint16_t number, uint16_t info = 0) {
         manager.init_error = {.number = number, .info = info};

@@ -126,7 +126,7 @@ void open_module(const global_block& manager, const nc_mod_props& module, etx_el
 
 } // namespace
 
-bool read_nc_etx(global_block& manager)
+Failed read_nc_etx(global_block& manager)
 {
     etx_ele** end = &manager.text_elements;
     while (*end != nullptr)

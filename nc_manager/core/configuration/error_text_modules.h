@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -10,6 +11,6 @@ namespace nc_manager
 
 /// Enters every text module into the chain of text elements. A module that doesn't fit stays there with its error.
 /// Returns true when it is out of memory.
-bool read_nc_etx(global_block& manager);
+Failed read_nc_etx(global_block& manager);
 
 } // namespace nc_manager

@@ -130,8 +130,8 @@ void read_initpar_mod(global_block& manager)
     }
 }
 
-bool enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_rec& error,
-                       const module_data& module, const char* module_name)
+Failed enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_rec& error,
+                         const module_data& module, const char* module_name)
 {
     const auto refuse = [&](uint16_t number, uint32_t info) {
         error = {.number = number, .info = info};

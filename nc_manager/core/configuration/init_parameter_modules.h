@@ -3,6 +3,7 @@
 
 #include "core/state/manager_records.h"
 #include "error_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -21,7 +22,7 @@ struct module_data
 void read_initpar_mod(global_block& manager);
 
 /// Copies a module's data into the user structure of the object. Returns true when refused, the reason in `error`.
-bool enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_rec& error,
-                       const module_data& module, const char* module_name);
+Failed enter_initpar_dat(const global_block& manager, nc_object& object, nc_err_rec& error,
+                         const module_data& module, const char* module_name);
 
 } // namespace nc_manager

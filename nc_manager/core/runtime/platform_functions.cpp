@@ -108,7 +108,7 @@ bool find_module_functions(HxFunct& functions)
 
 } // namespace
 
-bool get_p_global_function(const char* name, void* slot, when_missing missing)
+Failed get_p_global_function(const char* name, void* slot, when_missing missing)
 {
     void* function = nullptr;
     uint32_t info = 0;
@@ -124,7 +124,7 @@ bool get_p_global_function(const char* name, void* slot, when_missing missing)
     return true;
 }
 
-bool get_p_hx_function(const char* name, void* slot, when_missing missing)
+Failed get_p_hx_function(const char* name, void* slot, when_missing missing)
 {
     void* const function = sysSymFindByName(name);
     std::memcpy(slot, &function, sizeof function);
@@ -137,7 +137,7 @@ bool get_p_hx_function(const char* name, void* slot, when_missing missing)
     return true;
 }
 
-bool InitHxFunct(HxFunct& functions)
+Failed InitHxFunct(HxFunct& functions)
 {
     if (find_module_functions(functions))
         return true;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/platform_functions.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -18,11 +19,11 @@ enum class when_missing
 
 /// Both return true when the function is missing. A library function's slot then keeps what it holds, a kernel
 /// function's slot is 0.
-bool get_p_global_function(const char* name, void* slot, when_missing missing);
-bool get_p_hx_function(const char* name, void* slot, when_missing missing);
+Failed get_p_global_function(const char* name, void* slot, when_missing missing);
+Failed get_p_hx_function(const char* name, void* slot, when_missing missing);
 
 /// Returns true when the controller lacks functions that the manager cannot do without.
-bool InitHxFunct(HxFunct& functions);
+Failed InitHxFunct(HxFunct& functions);
 
 /// Compares versions like "A460": the digits first, then the letter.
 bool HX_has_min_version(const char* version, const char* minimum);

@@ -164,9 +164,9 @@ Status get_ncmod_properties_by_name(const HxFunct& functions, const char* name, 
     return status;
 }
 
-bool search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,
-                   uint8_t section, void*& section_address, uint32_t& section_length,
-                   nc_mod_props& properties)
+Failed search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,
+                     uint8_t section, void*& section_address, uint32_t& section_length,
+                     nc_mod_props& properties)
 {
     const auto refuse = [&](uint16_t code, uint32_t info = 0) {
         error.number = code;
@@ -194,8 +194,8 @@ bool search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, 
     return false;
 }
 
-bool search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
-                        nc_mod_props& properties)
+Failed search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
+                          nc_mod_props& properties)
 {
     properties = {};
     const bool found = functions.old_module_set

@@ -3,6 +3,7 @@
 
 #include "core/state/configuration_records.h"
 #include "error_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -38,9 +39,9 @@ inline constexpr uint8_t data_section = 2;
 
 /// Finds a data module by name, checked for its type, with one of its sections. Returns true when it is not usable;
 /// `error.number` is then a code of `module_error`.
-bool search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,
-                   uint8_t section, void*& section_address, uint32_t& section_length,
-                   nc_mod_props& properties);
+Failed search_nc_mod(const HxFunct& functions, const char* name, uint8_t nc_type, nc_err_rec& error,
+                     uint8_t section, void*& section_address, uint32_t& section_length,
+                     nc_mod_props& properties);
 
 /// Walks through the data modules of a type in the order of their installation.
 struct module_position
@@ -50,8 +51,8 @@ struct module_position
 };
 
 /// Finds the next data module of this type and owner (0 = any). Returns true when there is none.
-bool search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
-                        nc_mod_props& properties);
+Failed search_next_nc_mod(const HxFunct& functions, uint8_t nc_type, uint8_t owner, module_position& position,
+                          nc_mod_props& properties);
 
 /// Returns what the manager knows a data module by, or 0.
 const nc_module_info* read_module_info(const void* module);

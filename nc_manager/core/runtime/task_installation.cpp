@@ -14,7 +14,7 @@ constexpr uint32_t stack_size = 8192;
 constexpr uint32_t cycle_event = 1;
 constexpr uint8_t last_task_class = 4;
 
-bool refuse(const char* text, uint32_t info = 0)
+Failed refuse(const char* text, uint32_t info = 0)
 {
     log_error(text, info);
     return true;
@@ -22,7 +22,7 @@ bool refuse(const char* text, uint32_t info = 0)
 
 } // namespace
 
-bool nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), void* parameter)
+Failed nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), void* parameter)
 {
     uint32_t found = 0;
     if (RtkGetIdent(task.name, &found) == 0)
@@ -40,8 +40,8 @@ bool nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), voi
     return false;
 }
 
-bool nc_task_function_install_cyp(const HxFunct& functions, uint8_t task_class, nc_task& task,
-                                  void (*function)(void*), void* parameter, uint8_t option)
+Failed nc_task_function_install_cyp(const HxFunct& functions, uint8_t task_class, nc_task& task,
+                                    void (*function)(void*), void* parameter, uint8_t option)
 {
     const uint32_t handle =
         functions.cypCreateDynamicProgEx
@@ -76,8 +76,8 @@ void nc_task_delete(const HxFunct& functions, nc_task& task)
     task.task = 0;
 }
 
-bool install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_task& task,
-                           const periodic_activity& activity)
+Failed install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_task& task,
+                             const periodic_activity& activity)
 {
     if (functions.dynamic_programs)
         return nc_task_function_install_cyp(functions, task_class, task, activity.function,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -10,9 +11,9 @@ namespace nc_manager
 {
 
 /// Both return true after a failure, with an entry in the logbook.
-bool nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), void* parameter);
-bool nc_task_function_install_cyp(const HxFunct& functions, uint8_t task_class, nc_task& task,
-                                  void (*function)(void*), void* parameter, uint8_t option);
+Failed nc_task_install(uint8_t task_class, nc_task& task, void (*body)(void*), void* parameter);
+Failed nc_task_function_install_cyp(const HxFunct& functions, uint8_t task_class, nc_task& task,
+                                    void (*function)(void*), void* parameter, uint8_t option);
 
 /// Removes what either of them has installed.
 void nc_task_delete(const HxFunct& functions, nc_task& task);
@@ -26,8 +27,8 @@ struct periodic_activity
 };
 
 /// Installs it in the form that the controller offers. Returns true when it fails.
-bool install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_task& task,
-                           const periodic_activity& activity);
+Failed install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_task& task,
+                             const periodic_activity& activity);
 
 /// Waits for the cycles of the task's class and calls the function once in each.
 [[noreturn]] void run_every_cycle(const nc_task& task, void (*function)(void*), void* parameter);

@@ -55,7 +55,8 @@ bool find_all(std::initializer_list<wanted_function> functions)
 {
     bool missing = false;
     for (const auto& [name, slot] : functions)
-        missing |= get_p_hx_function(name, slot, when_missing::silent);
+        if (get_p_hx_function(name, slot, when_missing::silent))
+            missing = true;
     return !missing;
 }
 

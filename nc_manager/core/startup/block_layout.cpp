@@ -321,7 +321,7 @@ uint32_t measure_block(nc_cfg_info& summary)
     return size / 4 * 4;
 }
 
-bool nc_list_init(global_block& manager, const nc_cfg_info& summary)
+Failed nc_list_init(global_block& manager, const nc_cfg_info& summary)
 {
     constexpr uint16_t list_revision = 2;
     const nc_cfg_header& header = *summary.header;

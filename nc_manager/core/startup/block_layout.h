@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -56,7 +57,7 @@ uint32_t measure_block(nc_cfg_info& summary);
 
 /// Lays the block out and fills it from the configuration. Mistakes in the configuration become init errors of the
 /// manager or of a node. Returns true when the block is too small.
-bool nc_list_init(global_block& manager, const nc_cfg_info& summary);
+Failed nc_list_init(global_block& manager, const nc_cfg_info& summary);
 
 /// Sets the start values that an init-parameter module must not replace.
 void nc_obj_init_after_read_initpar_mod(global_block& manager);

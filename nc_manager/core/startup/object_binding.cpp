@@ -128,8 +128,8 @@ bool bind_module_object(nc_object& object, block_cursor& cursor)
 
 } // namespace
 
-bool search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
-                                    nc_depl_rec*& record)
+Failed search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
+                                      nc_depl_rec*& record)
 {
     while (position < manager.deployment_count) {
         record = &manager.deployment[position++];

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/startup/block_layout.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -20,7 +21,7 @@ void init_object(nc_object& object, drive_node& node, uint16_t object_type, uint
 void bind_user_structure(nc_object& object, nc_user_head& head, uint16_t size, nc_err_summary& message);
 
 /// Finds the next deployment record of this type from `position` on. Returns true when there is none.
-bool search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
-                                    nc_depl_rec*& record);
+Failed search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
+                                      nc_depl_rec*& record);
 
 } // namespace nc_manager

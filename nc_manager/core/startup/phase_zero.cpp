@@ -355,8 +355,8 @@ uint16_t nc_man_init_sys1(bool& only_warning)
 
     publish(manager, *element);
     bind_descriptors(manager);
-    if (const uint16_t result = read_nc_etx(manager))
-        return result;
+    if (read_nc_etx(manager))
+        return 1;
     // From here on the manager stays published: whoever asks for an object learns that there is an init error.
     if (create_message_fifo(manager) == unusable || create_idle_task(manager) == unusable ||
         create_locks(manager) == unusable)

@@ -145,7 +145,7 @@ void Init_SIM_NcObjDepl(global_block& manager, drive_node& node, const nc_object
     node.simulation_mode = record.simulation_mode;
 }
 
-bool Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode)
+Failed Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode)
 {
     const nc_depl_rec* const record = object.depl_rec;
     const uint8_t channel_mode = node.channel_state[object.channel].simulation_mode;
@@ -158,7 +158,7 @@ bool Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode)
     return false;
 }
 
-bool Init_SIM_NcCfg(global_block& manager)
+Failed Init_SIM_NcCfg(global_block& manager)
 {
     for (drive_node& node : nodes(manager)) {
         if (node.simulation)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -15,9 +16,9 @@ void Init_SIM_NcObjDepl(global_block& manager, drive_node& node, const nc_object
 
 /// Axis and virtual axis of a channel must be simulated in the same way. Returns true when they are not; the node then
 /// has an init error.
-bool Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode);
+Failed Test_SIM_NcObj(drive_node& node, const nc_object& object, uint8_t& mode);
 
 /// Checks the settings of all nodes and describes the simulated ones. Returns true when the manager cannot start.
-bool Init_SIM_NcCfg(global_block& manager);
+Failed Init_SIM_NcCfg(global_block& manager);
 
 } // namespace nc_manager

@@ -75,7 +75,7 @@ uint16_t read_NetworkInit(network_settings& settings, const nc_depl_rec& record)
     return 0;
 }
 
-bool read_depl_nc_man_attr(global_block& manager)
+Failed read_depl_nc_man_attr(global_block& manager)
 {
     const auto refuse = [&](uint16_t number) {
         manager.init_error = {.number = number};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -17,6 +18,6 @@ void setConfiguredNetworkInitPar(network_settings& settings, const nc_cfg_header
 uint16_t read_NetworkInit(network_settings& settings, const nc_depl_rec& record);
 
 /// Reads the attributes of the manager itself. Returns true after an error, which is then the manager's init error.
-bool read_depl_nc_man_attr(global_block& manager);
+Failed read_depl_nc_man_attr(global_block& manager);
 
 } // namespace nc_manager

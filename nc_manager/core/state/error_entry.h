@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -22,7 +23,7 @@ constexpr bool is_block_error(uint16_t error_number)
 }
 
 /// Fills an error record and returns true, for a function whose result true means "failed".
-inline bool refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
+inline Failed refuse(nc_err_rec& error, uint16_t number, uint32_t info = 0)
 {
     error = {.number = number, .info = info};
     return true;

@@ -24,7 +24,7 @@ void nc_fifo_init(nc_fifo& ring, uint16_t record_size, uint16_t record_count)
             .record_size = record_size};
 }
 
-bool nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next)
+Failed nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next)
 {
     if (ring.flags != 0)
         return true;
@@ -35,7 +35,7 @@ bool nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next)
     return false;
 }
 
-bool nc_fifo_get_p_rd_data(nc_fifo& ring, void*& record, uint16_t& next)
+Failed nc_fifo_get_p_rd_data(nc_fifo& ring, void*& record, uint16_t& next)
 {
     if (ring.read_offset == ring.write_offset && (ring.flags & ring_flag::full) == 0)
         return true;

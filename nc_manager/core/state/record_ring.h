@@ -3,6 +3,7 @@
 #pragma once
 
 #include "error_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -21,10 +22,10 @@ void nc_fifo_init(nc_fifo& ring, uint16_t record_size, uint16_t record_count);
 
 /// Points `record` to the free record at the write offset. Returns true when there is none. The caller fills it and
 /// then stores `next` as write offset.
-bool nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next);
+Failed nc_fifo_get_p_wr_data(nc_fifo& ring, void*& record, uint16_t& next);
 
 /// Points `record` to the oldest record. Returns true when the ring is empty. The caller copies it, stores `next` as
 /// read offset and clears the flags.
-bool nc_fifo_get_p_rd_data(nc_fifo& ring, void*& record, uint16_t& next);
+Failed nc_fifo_get_p_rd_data(nc_fifo& ring, void*& record, uint16_t& next);
 
 } // namespace nc_manager

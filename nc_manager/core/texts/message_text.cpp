@@ -159,8 +159,8 @@ const char* error_of_form(const nc_msg_text_req& request)
 
 } // namespace
 
-bool info_value_to_text(const nc_err_rec& record, parid_type type, bool block_names,
-                        char (&text)[parameter_text_size])
+Failed info_value_to_text(const nc_err_rec& record, parid_type type, bool block_names,
+                          char (&text)[parameter_text_size])
 {
     text[0] = '\0';
     if (type == parid_type::none)
@@ -215,7 +215,7 @@ void message_text(global_block& manager, nc_msg_text_req& request)
     request.lines = !element && status != text_status::done ? 0 : out.lines.count;
 }
 
-bool refuse_text_request(nc_msg_text_req& request)
+Failed refuse_text_request(nc_msg_text_req& request)
 {
     request.lines = 0;
     request.status = text_status::done;

@@ -58,7 +58,7 @@ text_lines begin_msg_lines(const nc_msg_text_req& request)
     return lines;
 }
 
-bool next_msg_line(const nc_msg_text_req& request, text_lines& lines)
+Failed next_msg_line(const nc_msg_text_req& request, text_lines& lines)
 {
     if (lines.full || lines.line_end == lines.end) {
         lines.full = true;
@@ -71,7 +71,7 @@ bool next_msg_line(const nc_msg_text_req& request, text_lines& lines)
     return false;
 }
 
-bool copy_msg_text(const nc_msg_text_req& request, const char* text, text_lines& lines)
+Failed copy_msg_text(const nc_msg_text_req& request, const char* text, text_lines& lines)
 {
     const size_t terminator = is_terminated(request) ? 1 : 0;
     while (!lines.full) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "error_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -23,8 +24,8 @@ struct text_lines
 text_lines begin_msg_lines(const nc_msg_text_req& request);
 
 /// Both return true when no line is left.
-bool next_msg_line(const nc_msg_text_req& request, text_lines& lines);
+Failed next_msg_line(const nc_msg_text_req& request, text_lines& lines);
 /// Appends a text to the current line and goes on in the next ones where it doesn't fit.
-bool copy_msg_text(const nc_msg_text_req& request, const char* text, text_lines& lines);
+Failed copy_msg_text(const nc_msg_text_req& request, const char* text, text_lines& lines);
 
 } // namespace nc_manager

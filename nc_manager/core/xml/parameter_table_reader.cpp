@@ -65,7 +65,7 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
 
 } // namespace
 
-bool init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan)
+Failed init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan)
 {
     const auto refuse = [&](uint16_t number) {
         error = {.number = number};

@@ -3,6 +3,7 @@
 
 #include "core/xml/xml_scanner.h"
 #include "error_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -32,7 +33,7 @@ struct drive_parameter_reader
 };
 
 /// Opens the scanner and checks the root element. Returns true after an error.
-bool init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
+Failed init_xml_drx_par(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
 
 table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& error);
 

@@ -17,7 +17,7 @@ namespace
 
 constexpr uint32_t task_stack = 4096;
 
-bool refuse(const char* text, uint32_t status = 0)
+Failed refuse(const char* text, uint32_t status = 0)
 {
     log_error(text, status);
     return true;
@@ -109,7 +109,7 @@ bool create_semaphore(const char* name, const char* failure, uint32_t& semaphore
 }
 
 /// Priority of a task class's cycle. Returns true when it is unknown.
-bool priority_of_class(const HxFunct& functions, uint8_t task_class, uint32_t& priority)
+Failed priority_of_class(const HxFunct& functions, uint8_t task_class, uint32_t& priority)
 {
     char name[32];
     if (functions.TcNo2Name(task_class, name) == nullptr)
@@ -121,7 +121,7 @@ bool priority_of_class(const HxFunct& functions, uint8_t task_class, uint32_t& p
     return false;
 }
 
-bool create_task(nc_task& task, uint32_t priority, void (*body)(void*), global_block& manager)
+Failed create_task(nc_task& task, uint32_t priority, void (*body)(void*), global_block& manager)
 {
     uint32_t other = 0;
     if (RtkGetIdent(task.name, &other) == 0)
@@ -149,7 +149,7 @@ void CamTransfer_Task(void* argument)
 
 } // namespace
 
-bool NcNetCyc_SIOS_GetHxFunct(global_block& manager)
+Failed NcNetCyc_SIOS_GetHxFunct(global_block& manager)
 {
     HxFunct& functions = manager.functions;
     const struct
@@ -172,11 +172,12 @@ bool NcNetCyc_SIOS_GetHxFunct(global_block& manager)
     };
     bool missing = false;
     for (const auto& function : needed)
-        missing |= get_p_hx_function(function.name, function.slot, when_missing::silent);
+        if (get_p_hx_function(function.name, function.slot, when_missing::silent))
+            missing = true;
     return missing;
 }
 
-bool NcNetCyc_SIOS_TaskInstall(global_block& manager)
+Failed NcNetCyc_SIOS_TaskInstall(global_block& manager)
 {
     constexpr uint32_t above_task_class = 4;
     const HxFunct& functions = manager.functions;
@@ -202,7 +203,7 @@ bool NcNetCyc_SIOS_TaskInstall(global_block& manager)
     return cycle.tick_us == 0 && refuse("SiosGetTickUsec returned 0");
 }
 
-bool CamTransfer_TaskInstall(global_block& manager)
+Failed CamTransfer_TaskInstall(global_block& manager)
 {
     constexpr uint32_t messages = 40;
     const uint8_t configured = manager.configured.cam_task_class;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -21,12 +22,12 @@ void NcNetCyc_NcMod_Funct(drive_node& node);
 void NcNetCyc_NcChannel_Funct(drive_node& node, uint8_t channel);
 
 /// Looks for the functions of the I/O system. Returns true when it is not available.
-bool NcNetCyc_SIOS_GetHxFunct(global_block& manager);
+Failed NcNetCyc_SIOS_GetHxFunct(global_block& manager);
 
 /// Installs the task on the I/O system. Returns true when it fails, with an entry in the logbook.
-bool NcNetCyc_SIOS_TaskInstall(global_block& manager);
+Failed NcNetCyc_SIOS_TaskInstall(global_block& manager);
 
 /// Installs the task that sends cam data beside everything else. Returns true when it fails, with an entry in the logbook.
-bool CamTransfer_TaskInstall(global_block& manager);
+Failed CamTransfer_TaskInstall(global_block& manager);
 
 } // namespace nc_manager

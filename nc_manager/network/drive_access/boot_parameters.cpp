@@ -58,7 +58,7 @@ bool receive(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
 }
 
 /// Returns true when a request is out.
-bool send(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
+Failed send(drive_node& node, boot_parameter_list& list, nc_err_rec& error)
 {
     if (list.current >= list.count) {
         list.state = boot_transfer::done;

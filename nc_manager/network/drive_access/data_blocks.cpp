@@ -17,25 +17,25 @@ drive_requests::drive_requests(drive_node& node, const nc_object& requester, nc_
       channel_(static_cast<uint8_t>(requester.channel))
 {}
 
-bool drive_requests::write(uint16_t par_id, const void* data, uint16_t length)
+Failed drive_requests::write(uint16_t par_id, const void* data, uint16_t length)
 {
     return acyc_write_data(node_, error_, par_id, data, length, length, object_type_, channel_,
                            usual_retries);
 }
 
-bool drive_requests::read(uint16_t par_id, void* data, uint16_t length)
+Failed drive_requests::read(uint16_t par_id, void* data, uint16_t length)
 {
     return acyc_read_data(node_, error_, par_id, data, length, object_type_, channel_, usual_retries);
 }
 
-bool drive_requests::write_segment(uint16_t par_id, const void* data, uint16_t length)
+Failed drive_requests::write_segment(uint16_t par_id, const void* data, uint16_t length)
 {
     return acyc_write_data(node_, error_, par_id, data, length, acyclic_data_size, object_type_, channel_,
                            usual_retries) &&
            !is_warning(error_.number);
 }
 
-bool drive_requests::open_write(uint16_t par_id, uint32_t length)
+Failed drive_requests::open_write(uint16_t par_id, uint32_t length)
 {
     if (!write(par_id, &length, sizeof length))
         return false;
@@ -45,7 +45,7 @@ bool drive_requests::open_write(uint16_t par_id, uint32_t length)
     return write(parid::abort_block_write) || write(par_id, &length, sizeof length);
 }
 
-bool drive_requests::open_read(uint16_t par_id, uint32_t& length)
+Failed drive_requests::open_read(uint16_t par_id, uint32_t& length)
 {
     length = 0;
     if (!read(par_id, &length, sizeof length))
@@ -66,7 +66,7 @@ void BlockWriter::begin(uint16_t par_id, const void* head, uint16_t head_length)
     filled_ = head_length;
 }
 
-bool BlockWriter::append(const void* data, uint32_t length)
+Failed BlockWriter::append(const void* data, uint32_t length)
 {
     const auto* next = static_cast<const uint8_t*>(data);
     length = std::min(length, remaining_);
@@ -83,7 +83,7 @@ bool BlockWriter::append(const void* data, uint32_t length)
     return false;
 }
 
-bool BlockWriter::finish()
+Failed BlockWriter::finish()
 {
     constexpr uint8_t zeros[acyclic_data_size] = {};
     while (remaining_ != 0)
@@ -92,7 +92,7 @@ bool BlockWriter::finish()
     return first_par_id_ != 0 && send(); // a block without data still has its head
 }
 
-bool BlockWriter::send()
+Failed BlockWriter::send()
 {
     const uint16_t segment_id =
         remaining_ != 0 ? parid::write_block_segment : parid::write_last_block_segment;
@@ -103,7 +103,7 @@ bool BlockWriter::send()
     return requests_.write_segment(par_id, frame_, length);
 }
 
-bool BlockReader::read_segment()
+Failed BlockReader::read_segment()
 {
     const uint32_t remaining = length_ - position_;
     segment_length_ = std::min<uint32_t>(remaining, acyclic_data_size);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "core/channels/acyclic_parameter_channel.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -23,14 +24,14 @@ public:
     /// In the name of an object, on its channel.
     drive_requests(drive_node& node, const nc_object& requester, nc_err_rec& error);
 
-    bool write(uint16_t par_id, const void* data = nullptr, uint16_t length = 0);
-    bool read(uint16_t par_id, void* data, uint16_t length);
+    Failed write(uint16_t par_id, const void* data = nullptr, uint16_t length = 0);
+    Failed read(uint16_t par_id, void* data, uint16_t length);
     /// Writes a frame of the full size. A warning stays in the error record and is no failure.
-    bool write_segment(uint16_t par_id, const void* data, uint16_t length);
+    Failed write_segment(uint16_t par_id, const void* data, uint16_t length);
 
     /// Announce a block. An access that somebody has left open is ended first.
-    bool open_write(uint16_t par_id, uint32_t length);
-    bool open_read(uint16_t par_id, uint32_t& length);
+    Failed open_write(uint16_t par_id, uint32_t length);
+    Failed open_read(uint16_t par_id, uint32_t& length);
 
     drive_node& node() const { return node_; }
     nc_err_rec& error() const { return error_; }
@@ -51,12 +52,12 @@ public:
     /// The first segment goes to a parameter of its own, behind a head that doesn't count.
     void begin(uint16_t par_id, const void* head, uint16_t head_length);
     /// Appends bytes, and returns true when that fails. Bytes beyond the announced length are dropped.
-    bool append(const void* data, uint32_t length);
+    Failed append(const void* data, uint32_t length);
     /// Fills up the rest with zeros.
-    bool finish();
+    Failed finish();
 
 private:
-    bool send();
+    Failed send();
 
     drive_requests& requests_;
     uint32_t remaining_; ///< bytes that have not come yet
@@ -75,7 +76,7 @@ public:
     /// Returns the bytes read so far.
     uint32_t position() const { return position_; }
     /// Reads the next segment. Returns true when that fails.
-    bool read_segment();
+    Failed read_segment();
     const uint8_t* segment() const { return segment_; }
     uint16_t segment_length() const { return segment_length_; }
 

@@ -120,7 +120,7 @@ void drop_absent_channels(drive_node& node)
 
 } // namespace
 
-bool read_draxis_ident_data(drive_node& node, identification_purpose purpose)
+Failed read_draxis_ident_data(drive_node& node, identification_purpose purpose)
 {
     identification drive{};
     uint32_t length = 0;
@@ -157,7 +157,7 @@ void init_draxis_ident_data_drv_sys(system_module_data& data, const identificati
         part.length != 0 && part.version != 0 ? system_module_data::read : system_module_data::not_present;
 }
 
-bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error)
+Failed read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error)
 {
     data = {};
     if (read_parameter(node, error, par_id, &data.length, sizeof data.length)) {
@@ -183,7 +183,7 @@ bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& 
     return false;
 }
 
-bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error)
+Failed read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error)
 {
     if (version >= first_loaders_begin && version <= first_loaders_end) {
         node.drive_type = oldest_drive_type;
@@ -196,7 +196,7 @@ bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_er
     return failed;
 }
 
-bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error)
+Failed read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error)
 {
     if (version < first_system_with_section)
         return false;
@@ -209,7 +209,7 @@ bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_er
     return false;
 }
 
-bool read_module_by_module(drive_node& node, nc_err_rec& error)
+Failed read_module_by_module(drive_node& node, nc_err_rec& error)
 {
     if (abort_drv_block_access(node, error))
         return true;
@@ -249,7 +249,7 @@ bool plk_PDO_Mapping_defined_ok(const drive_node& node, nc_err_rec& error)
     return false;
 }
 
-bool abort_drv_block_access(drive_node& node, nc_err_rec& error)
+Failed abort_drv_block_access(drive_node& node, nc_err_rec& error)
 {
     return write_command(node, error, parid::abort_block_write) ||
            write_command(node, error, parid::abort_block_read);

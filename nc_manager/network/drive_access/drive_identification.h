@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -31,15 +32,15 @@ struct identification_part
 static_assert(sizeof(identification_part) == 12);
 
 /// Reads the identification block. Returns true when that fails, with the reason in the node's init record.
-bool read_draxis_ident_data(drive_node& node, identification_purpose purpose);
+Failed read_draxis_ident_data(drive_node& node, identification_purpose purpose);
 
 /// Asks for one module: parameter 1001 or 1002. A drive without that module is no error. Returns true when it fails.
-bool read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error);
-bool read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
-bool read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
+Failed read_drv_sysmod_dat(drive_node& node, uint16_t par_id, system_module_data& data, nc_err_rec& error);
+Failed read_drv_sysmod_dat_bsl_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
+Failed read_drv_sysmod_dat_sys_nc_hw_ver(drive_node& node, uint16_t version, nc_err_rec& error);
 
 /// Asks for both modules, and takes the type and the channels of the drive from them. Returns true when it fails.
-bool read_module_by_module(drive_node& node, nc_err_rec& error);
+Failed read_module_by_module(drive_node& node, nc_err_rec& error);
 
 void init_draxis_ident_data_drv_sys(system_module_data& data, const identification_part& part);
 
@@ -50,7 +51,7 @@ void init_ncmod_max_channel(drive_node& node);
 bool plk_PDO_Mapping_defined_ok(const drive_node& node, nc_err_rec& error);
 
 /// Ends block accesses that an earlier start has left open. Returns true when it fails.
-bool abort_drv_block_access(drive_node& node, nc_err_rec& error);
+Failed abort_drv_block_access(drive_node& node, nc_err_rec& error);
 
 /// Enters the error if somebody uses the object.
 void write_err_rec_if_nc_object_in_QD_Project(drive_node& node, nc_object& object, const nc_err_rec& error);

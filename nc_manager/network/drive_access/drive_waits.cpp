@@ -94,7 +94,7 @@ void WaitForState_AllNcMod(global_block& manager, wait_function& function, bool 
     }
 }
 
-bool WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time)
+Failed WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time)
 {
     if (is_virtual(node))
         return false;

@@ -5,6 +5,7 @@
 #include "core/channels/net_phase.h"
 #include "core/state/manager_records.h"
 #include "core/state/participation.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -27,7 +28,7 @@ void WaitForState_NcMod(drive_node& node, wait_function& function, bool delay);
 void WaitForState_AllNcMod(global_block& manager, wait_function& function, bool delay);
 
 /// Waits until the drive takes parameters. Returns true when it cannot be asked.
-bool WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time);
+Failed WaitNcSysParEnable(drive_node& node, nc_err_rec& error, uint32_t start_time);
 void WaitNcSysParEnableAllNcMod(global_block& manager);
 
 /// Waits until the drive runs in step with the network.

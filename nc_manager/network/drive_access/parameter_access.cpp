@@ -9,22 +9,22 @@
 namespace nc_manager
 {
 
-bool write_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* value, uint16_t length,
-                     uint8_t retries, uint8_t channel)
+Failed write_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, const void* value,
+                       uint16_t length, uint8_t retries, uint8_t channel)
 {
     error = {};
     return acyc_write_data(node, error, par_id, value, length, length, 0, channel, retries);
 }
 
-bool read_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, void* value, uint16_t length,
-                    uint8_t retries, uint8_t channel)
+Failed read_parameter(drive_node& node, nc_err_rec& error, uint16_t par_id, void* value, uint16_t length,
+                      uint8_t retries, uint8_t channel)
 {
     error = {};
     return acyc_read_data(node, error, par_id, value, length, 0, channel, retries);
 }
 
-bool read_data_block(drive_node& node, nc_err_rec& error, uint16_t par_id, void* buffer, uint32_t size,
-                     uint32_t& length)
+Failed read_data_block(drive_node& node, nc_err_rec& error, uint16_t par_id, void* buffer, uint32_t size,
+                       uint32_t& length)
 {
     drive_requests requests(node, error);
     if (requests.open_read(par_id, length))

@@ -195,7 +195,7 @@ const change_request& request_for(uint16_t wanted)
     return wanted == boot_state::operating_system ? start : reset;
 }
 
-bool write_change(drive_node& node, nc_err_rec& error, const change_request& request)
+Failed write_change(drive_node& node, nc_err_rec& error, const change_request& request)
 {
     return write_parameter(node, error, request.par_id, start_system, request.length, 0);
 }
@@ -319,7 +319,7 @@ void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_
     }
 }
 
-bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us)
+Failed ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us)
 {
     if (error.number != 0 || node.init_error.number != 0)
         return true;
@@ -330,7 +330,7 @@ bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_
     return error.number != 0;
 }
 
-bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error)
+Failed ReadBootStateStepFunction(drive_node& node, nc_err_rec& error)
 {
     if (!is_virtual(node) && station_must_exist(node) &&
         get_plState_and_write_change_into_net_trace(node) == plk_state::missing) {
@@ -340,7 +340,7 @@ bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error)
     return ReadBootState_WithLoop(node, error, boot_state_limit_us);
 }
 
-bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change)
+Failed ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change)
 {
     if (is_needless(node, change))
         return false;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -35,11 +36,11 @@ bool ReadBootStateNcMod(drive_node& node, nc_err_rec& error, uint32_t limit_us, 
 void ReadBootStateAllNcMod(global_block& manager, uint32_t limit_us, boot_state_read mode);
 
 /// Reads a node's boot state, and waits for it. Returns true when it fails.
-bool ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us);
-bool ReadBootStateStepFunction(drive_node& node, nc_err_rec& error);
+Failed ReadBootState_WithLoop(drive_node& node, nc_err_rec& error, uint32_t limit_us);
+Failed ReadBootStateStepFunction(drive_node& node, nc_err_rec& error);
 
 /// Changes a node's boot state. Returns true when it fails.
-bool ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change);
+Failed ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change change);
 /// Changes the boot state of all nodes. The result shows in their boot states, see `TestBootStateAllNcMod`.
 void ChangeBootStateAllNcMod(global_block& manager, boot_state_change change);
 

@@ -109,7 +109,7 @@ void add_trace_length_reads(const drive_node& node, boot_parameter_list& list)
 
 } // namespace
 
-bool NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error)
+Failed NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error)
 {
     return is_virtual(node) ? start_virtual_node(node, error) : start_real_node(node, error);
 }
@@ -173,17 +173,17 @@ void BootCycPar_InitDraxisDefaultValues_AllNcMod(global_block& manager)
     });
 }
 
-bool NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error)
+Failed NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error)
 {
     boot_parameter_list& list = node.boot_parameters;
     BootCycPar_InitDraxisDefaultValues_NcMod_Init(node, list);
     for (uint16_t i = 0; i < list.count; ++i) {
         boot_parameter& entry = list.entry[i];
-        const bool failed = entry.type == write_request
-                                ? write_parameter(node, error, entry.par_id, entry.value, entry.length,
-                                                  usual_retries, entry.channel)
-                                : read_parameter(node, error, entry.par_id, entry.data, entry.length,
-                                                 usual_retries, entry.channel);
+        const Failed failed = entry.type == write_request
+                                  ? write_parameter(node, error, entry.par_id, entry.value, entry.length,
+                                                    usual_retries, entry.channel)
+                                  : read_parameter(node, error, entry.par_id, entry.data, entry.length,
+                                                   usual_retries, entry.channel);
         if (failed)
             return true;
     }

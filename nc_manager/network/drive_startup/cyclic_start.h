@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -9,13 +10,13 @@ namespace nc_manager
 {
 
 /// Sets up the cyclic operation of a node. Returns true when it fails.
-bool NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error);
+Failed NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error);
 
 /// Sets the start values on the manager's side.
 void NetworkInit_InitNcManDefaultValues(drive_node& node);
 
 /// Writes the default parameters of the drive over the acyclic channel. Returns true when it fails.
-bool NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error);
+Failed NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error);
 
 /// These do the same over the cyclic channel: they build the list, do one step of sending it (true = call again), or
 /// send all of it.

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -22,7 +23,7 @@ bool BasisInitPrologue(drive_node& node, startup_state kind);
 void BasisInitEpilogue(global_block& manager, startup_state kind);
 
 /// Starts one node from `start_step` on. Returns true when it fails, the reason in `error`; the steps before stay done.
-bool NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step);
+Failed NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step);
 
 /// Tells whether task class 1 releases its outputs at the end of its cycle, for controllers whose POWERLINK driver does not
 /// know the timing of task classes.

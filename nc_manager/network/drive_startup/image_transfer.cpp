@@ -25,12 +25,12 @@ struct segment
 };
 
 /// The frame always carries 252 bytes, whatever the last segment needs. Returns true when it has failed.
-bool send_segment(drive_node& node, nc_err_rec& error, const segment& part, uint32_t handle)
+Failed send_segment(drive_node& node, nc_err_rec& error, const segment& part, uint32_t handle)
 {
     while (!sem_alloc(node.acyclic.lock, manager_of(node).command_locks))
         nc_sleep_minimim_time();
     std::memcpy(node.acyclic.request.data, part.data, sizeof part.data);
-    const bool failed = acyc_requ(node, error, part.par_id, write_request, sizeof part.data, handle, 0, 0);
+    const Failed failed = acyc_requ(node, error, part.par_id, write_request, sizeof part.data, handle, 0, 0);
     if (failed || handle != node.node_channel)
         node.acyclic.lock = 0;
     return failed;
@@ -59,11 +59,11 @@ void drop_interface(download_pass& pass, const nc_plk_if_info& interface, const 
 }
 
 /// The segments of a broadcast have a count of their own, in place of the node's.
-bool broadcast_segment(drive_node& node, nc_err_rec& error, const segment& part, uint8_t number)
+Failed broadcast_segment(drive_node& node, nc_err_rec& error, const segment& part, uint8_t number)
 {
     const uint8_t own_sequence = node.acyclic.sequence;
     node.acyclic.sequence = number;
-    const bool failed = send_segment(node, error, part, node.broadcast_channel);
+    const Failed failed = send_segment(node, error, part, node.broadcast_channel);
     node.acyclic.sequence = own_sequence;
     return failed;
 }

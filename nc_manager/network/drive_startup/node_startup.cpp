@@ -24,21 +24,21 @@ namespace
 constexpr uint32_t running_drive_limit_ms = 30000;
 
 /// One step of a node's start. Returns true when it has failed.
-using start_function = bool(global_block& manager, drive_node& node, nc_err_rec& error);
+using start_function = Failed(global_block& manager, drive_node& node, nc_err_rec& error);
 
-bool read_boot_state(global_block&, drive_node& node, nc_err_rec& error)
+Failed read_boot_state(global_block&, drive_node& node, nc_err_rec& error)
 {
     node.boot_state = boot_state::unread;
     return ReadBootStateStepFunction(node, error);
 }
 
 /// A station that was switched off when the controller started could not tell its frames then.
-bool read_missing_layout(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed read_missing_layout(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     return !is_virtual(node) && !node.pdo_mapping_defined && nc_net_Init_PDO_Mapping(manager, node, error);
 }
 
-bool enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     delete_drx_hw_inf_nc_mod(node);
     if (!manager.configured.reset_after_download && TestDraxisResetAfterNcSysDL_NcMod(node, error))
@@ -56,7 +56,7 @@ bool enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& erro
     return read_missing_layout(manager, node, error);
 }
 
-bool identify(global_block&, drive_node& node, nc_err_rec& error)
+Failed identify(global_block&, drive_node& node, nc_err_rec& error)
 {
     node.reached_boot_state = node.boot_state;
     if (is_virtual(node) || !read_draxis_ident_data(node, identification_purpose::startup))
@@ -65,7 +65,7 @@ bool identify(global_block&, drive_node& node, nc_err_rec& error)
     return read_module_by_module(node, error);
 }
 
-bool download_and_check(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed download_and_check(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     if (!is_virtual(node)) {
         transfer_ncsysmod(manager, boot_loader_module, system_module_kind::boot_loader, &node);
@@ -77,12 +77,12 @@ bool download_and_check(global_block& manager, drive_node& node, nc_err_rec& err
     return ncsys_error(manager, node, error) || !plk_PDO_Mapping_defined_ok(node, error);
 }
 
-bool start_operating_system(global_block&, drive_node& node, nc_err_rec& error)
+Failed start_operating_system(global_block&, drive_node& node, nc_err_rec& error)
 {
     return ChangeBootState(node, error, {boot_state::operating_system, false, true});
 }
 
-bool start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)
+Failed start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)
 {
     node.reached_boot_state = node.boot_state;
     WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
@@ -95,14 +95,14 @@ bool start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)
     return false;
 }
 
-bool send_defaults(global_block&, drive_node& node, nc_err_rec& error)
+Failed send_defaults(global_block&, drive_node& node, nc_err_rec& error)
 {
     WaitDriveSynchron(node, RtkReadUsecCounter(), synchronisation_limit_ms);
     BootCycPar_InitDraxisDefaultValues_NcMod(node, error);
     return error.number != 0;
 }
 
-bool send_parameters(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed send_parameters(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     set_net_phase(node, net_phase::parameters);
     if (transfer_dbl_mod_dat(manager, node, error))
@@ -111,14 +111,14 @@ bool send_parameters(global_block& manager, drive_node& node, nc_err_rec& error)
     return WaitNcSysParEnable(node, error, RtkReadUsecCounter());
 }
 
-bool read_hardware_information(global_block&, drive_node& node, nc_err_rec&)
+Failed read_hardware_information(global_block&, drive_node& node, nc_err_rec&)
 {
     set_net_phase(node, net_phase::hardware_information);
     DrxHwInfo_NcMod(node);
     return false;
 }
 
-bool release(global_block&, drive_node& node, nc_err_rec&)
+Failed release(global_block&, drive_node& node, nc_err_rec&)
 {
     set_net_phase(node, net_phase::ready);
     return false;
@@ -160,7 +160,7 @@ bool take_over_running_drive(drive_node& node, nc_err_rec& error)
 
 } // namespace
 
-bool NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step)
+Failed NetworkInit(global_block& manager, drive_node& node, nc_err_rec& error, int16_t start_step)
 {
     if (start_step == startup_step::parameters_only)
         return take_over_running_drive(node, error);

@@ -170,7 +170,7 @@ void transfer_ncsysmod_test_sw_reset_config(download_pass& pass)
 }
 
 /// Returns true when the drive tells nothing about its new module.
-bool read_new_module(const download_pass& pass, drive_node& node, nc_err_rec& error)
+Failed read_new_module(const download_pass& pass, drive_node& node, nc_err_rec& error)
 {
     if (!read_draxis_ident_data(node, pass.for_system() ? identification_purpose::system_check
                                                         : identification_purpose::boot_loader_check))

@@ -149,7 +149,7 @@ bool read_images(const global_block& manager, system_module& module, uint32_t of
 
 } // namespace
 
-bool open_system_module(const global_block& manager, const char* name, system_module& module)
+Failed open_system_module(const global_block& manager, const char* name, system_module& module)
 {
     get_ncmod_properties_by_name(manager.functions, name, module.properties);
     if (!module.properties.address)

@@ -5,6 +5,7 @@
 
 #include "core/runtime/platform_modules.h"
 #include "core/state/manager_records.h"
+#include "failed.h"
 #include "network/drive_startup/system_module_download.h"
 
 #include <cstdint>
@@ -46,7 +47,7 @@ struct system_module
 };
 
 /// Returns true when there is no such module, or it cannot be attached.
-bool open_system_module(const global_block& manager, const char* name, system_module& module);
+Failed open_system_module(const global_block& manager, const char* name, system_module& module);
 
 /// Reads the descriptions of the images.
 void init_ncsysmod(global_block& manager, system_module& module);

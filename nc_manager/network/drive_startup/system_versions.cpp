@@ -136,7 +136,7 @@ bool image_is_missing(const global_block& manager, const drive_node& node)
 
 } // namespace
 
-bool BootCycPar_GetNcSysModDat_Enable_NcMod(drive_node& node, nc_err_rec& error)
+Failed BootCycPar_GetNcSysModDat_Enable_NcMod(drive_node& node, nc_err_rec& error)
 {
     node.cyclic_read_enabled = 0;
     if (is_virtual(node) || !takes_part(node) || !can_read_cyclically(node))

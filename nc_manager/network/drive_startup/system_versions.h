@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -19,7 +20,7 @@ enum class acyclic_pass : uint8_t
 void GetNcSysModDat_Acyclic_AllNcMod(global_block& manager, acyclic_pass pass);
 
 /// Prepares the cyclic parameter channel of drives in their boot loader. Returns true when it fails.
-bool BootCycPar_GetNcSysModDat_Enable_NcMod(drive_node& node, nc_err_rec& error);
+Failed BootCycPar_GetNcSysModDat_Enable_NcMod(drive_node& node, nc_err_rec& error);
 void BootCycPar_GetNcSysModDat_Enable_AllNcMod(global_block& manager);
 
 void BootCycPar_GetNcSysModDat_NcMod_Init(drive_node& node, boot_parameter_list& list);

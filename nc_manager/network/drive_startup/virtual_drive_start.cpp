@@ -78,8 +78,8 @@ void separate_start_functions(global_block& manager)
 }
 
 /// Returns true when it has failed, the reason in the manager's init record.
-bool start_module(global_block& manager, PXC_NcCfg& instance, const virtual_module& module,
-                  nc_mod_props& properties)
+Failed start_module(global_block& manager, PXC_NcCfg& instance, const virtual_module& module,
+                    nc_mod_props& properties)
 {
     nc_err_rec& error = manager.init_record;
     get_ncmod_properties_by_name(manager.functions, module.module, properties);

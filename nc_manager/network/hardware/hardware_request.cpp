@@ -18,13 +18,13 @@ namespace
 /// Below this phase nobody knows the drive yet.
 constexpr uint8_t first_identified_phase = 32;
 
-bool select(drive_node& node, nc_err_rec& error, uint32_t eprom)
+Failed select(drive_node& node, nc_err_rec& error, uint32_t eprom)
 {
     return write_parameter(node, error, parid::fb_eprom_id, &eprom, sizeof eprom);
 }
 
 template <typename T>
-bool read(drive_node& node, nc_err_rec& error, uint16_t par_id, T& value)
+Failed read(drive_node& node, nc_err_rec& error, uint16_t par_id, T& value)
 {
     return read_parameter(node, error, par_id, &value, sizeof value);
 }

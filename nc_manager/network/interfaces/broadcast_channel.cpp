@@ -136,7 +136,7 @@ void nc_plk_if_MN_PRes_Channel_Init(global_block& manager, const char* interface
         channel.error = {0, error::coupling_broadcast_not_configured, 0};
 }
 
-bool nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel)
+Failed nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel)
 {
     channel.entry_count =
         channel.length / (channel.extended ? broadcast_point::stamped_entry : broadcast_point::plain_entry);

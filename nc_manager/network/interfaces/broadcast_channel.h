@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -33,7 +34,7 @@ void nc_plk_if_init_nw_coupling(global_block& manager, const nc_bcast_if& channe
 
 /// Allocates room for the entries of the channel. Returns true when there is no memory for it, the error stands in the
 /// channel.
-bool nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel);
+Failed nc_init_nwc_if_copy_rec_MN_PRes(nc_bcast_if& channel);
 
 /// An error of the channel concerns its task classes, an error of a task class its data points.
 void copy_MN_PRes_init_error_to_lower_levels(nc_bcast_if& channel);

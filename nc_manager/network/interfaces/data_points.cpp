@@ -129,7 +129,7 @@ uint32_t nc_CECreate_NETTIME(const drive_node& node, nc_err_rec& error, uint8_t 
                         handle);
 }
 
-bool nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel)
+Failed nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& error, uint8_t channel)
 {
     nc_cyc_block& cyclic = node.cyclic[channel];
     if (cyclic.plcopen) {
@@ -148,7 +148,7 @@ bool nc_CECreate_CycUs(global_block& manager, drive_node& node, nc_err_rec& erro
                             slot.handle.user_data_in, cyclic.from_drive);
 }
 
-bool nc_CECreate_Drv2Drv(global_block&, drive_node& node, nc_err_rec& error, uint8_t channel)
+Failed nc_CECreate_Drv2Drv(global_block&, drive_node& node, nc_err_rec& error, uint8_t channel)
 {
     nc_cyc_datapoint& point = node.cyclic[channel].drive_to_drive;
     const frame_part* const part = node.mapping[channel].part.drive_to_drive;
@@ -159,7 +159,7 @@ bool nc_CECreate_Drv2Drv(global_block&, drive_node& node, nc_err_rec& error, uin
                                            length, slot.handle.drive_to_drive, point);
 }
 
-bool nc_net_CECreate_NcMod(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed nc_net_CECreate_NcMod(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     parameter_frames frames;
     if (choose_parameter_frames(manager, node, error, frames))

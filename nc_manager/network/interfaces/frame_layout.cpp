@@ -115,7 +115,7 @@ bool differs_from_basic_layout(const nc_pdo_map_par& part, uint8_t channel)
 
 } // namespace
 
-bool nc_net_Init_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed nc_net_Init_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     nc_net_Init_Basic_PDO_Mapping(node);
     if (nc_net_Init_Variable_PDO_Mapping(manager, node, error))
@@ -131,7 +131,7 @@ void nc_net_Init_Basic_PDO_Mapping(drive_node& node)
             node.mapping[channel].part = basic_layout(channel);
 }
 
-bool nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     if (is_virtual(node))
         return false;
@@ -166,8 +166,9 @@ bool nc_net_Init_Variable_PDO_Mapping(global_block& manager, drive_node& node, n
     return false;
 }
 
-bool nc_Init_PDO_MapPar_DataPoint(drive_node& node, nc_err_rec& error, uint8_t channel, const char* node_name,
-                                  uint16_t object, uint8_t subindex, frame_part& part)
+Failed nc_Init_PDO_MapPar_DataPoint(drive_node& node, nc_err_rec& error, uint8_t channel,
+                                    const char* node_name, uint16_t object, uint8_t subindex,
+                                    frame_part& part)
 {
     const uint16_t index = object + channel;
     MappingQuestion question{.node = node_name, .object = index, .subindex = subindex};

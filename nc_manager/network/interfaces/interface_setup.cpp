@@ -275,7 +275,7 @@ network_cycle_handler handler_of(global_block& manager, const nc_plk_if_info& in
 
 } // namespace
 
-bool nc_net_read_plk_fkt(global_block& manager)
+Failed nc_net_read_plk_fkt(global_block& manager)
 {
     for (const driver_function& function : driver_functions) {
         void* slot = reinterpret_cast<uint8_t*>(&manager.powerlink) + function.offset;
@@ -287,7 +287,7 @@ bool nc_net_read_plk_fkt(global_block& manager)
     return false;
 }
 
-bool nc_net_if_init(global_block& manager, uint8_t interface_index)
+Failed nc_net_if_init(global_block& manager, uint8_t interface_index)
 {
     const nc_cfg_plk_if& configuration = manager.interfaces.powerlink[interface_index];
     const log_text name("%.32s", configuration.name);
@@ -321,7 +321,7 @@ bool nc_net_if_init(global_block& manager, uint8_t interface_index)
     return trace_configuration(manager, *first, configuration);
 }
 
-bool nc_net_if_init_nc_net_cyc(global_block& manager, nc_plk_if_info& interface, const char* interface_name)
+Failed nc_net_if_init_nc_net_cyc(global_block& manager, nc_plk_if_info& interface, const char* interface_name)
 {
     if (!manager.network_cycle.enabled)
         return false;

@@ -178,7 +178,7 @@ void nc_net_AcycOpenAllNcMod(global_block& manager)
     }
 }
 
-bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error)
+Failed nc_net_properties_NcMod(drive_node& node, nc_err_rec& error)
 {
     node.multiplexed_station = 0;
     if (!node.multiplex_not_implemented && read_station_flags(node, error))

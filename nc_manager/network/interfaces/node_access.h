@@ -3,6 +3,7 @@
 
 #include "core/state/logbook_entries.h"
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 namespace nc_manager
 {
@@ -15,6 +16,6 @@ void nc_net_GetPlActionIdentAllNcMod(global_block& manager);
 void nc_net_AcycOpenAllNcMod(global_block& manager);
 
 /// Sets the time-outs and delays of a node, which depend on whether its station is multiplexed. Returns true when it fails.
-bool nc_net_properties_NcMod(drive_node& node, nc_err_rec& error);
+Failed nc_net_properties_NcMod(drive_node& node, nc_err_rec& error);
 
 } // namespace nc_manager

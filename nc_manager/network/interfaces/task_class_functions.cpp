@@ -60,8 +60,8 @@ bool get_NcObj_tc_CycDat_PLCopen(const drive_node& node, const nc_object& object
     return true;
 }
 
-bool init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t channel, nc_err_rec& error,
-                                uint8_t& task_class)
+Failed init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t channel, nc_err_rec& error,
+                                  uint8_t& task_class)
 {
     uint32_t wanted = 0;
     task_class = 0;
@@ -83,8 +83,8 @@ bool init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t
     return false;
 }
 
-bool install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
-                                   uint8_t task_class)
+Failed install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
+                                     uint8_t task_class)
 {
     tc_entry& entry = manager.task_class[task_class - 1];
     if (entry.cycle_us != 0)

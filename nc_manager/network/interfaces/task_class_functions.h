@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -13,8 +14,8 @@ namespace nc_manager
 inline constexpr uint8_t highest_network_class = 3;
 
 /// Installs the function of a task class. Returns true when it fails.
-bool install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
-                                   uint8_t task_class);
+Failed install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task, nc_err_rec& error,
+                                     uint8_t task_class);
 
 inline mc_cyc_us_task& task_of_class(global_block& manager, uint8_t task_class)
 {
@@ -23,8 +24,8 @@ inline mc_cyc_us_task& task_of_class(global_block& manager, uint8_t task_class)
 
 /// Gives the task class in which the library handles the cyclic data of a channel: 0 = the NC task class, else its function
 /// is installed. Returns true when it fails.
-bool init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t channel, nc_err_rec& error,
-                                uint8_t& task_class);
+Failed init_mc_taskclass_function(global_block& manager, drive_node& node, uint8_t channel, nc_err_rec& error,
+                                  uint8_t& task_class);
 
 /// Gives the task class that the deployment of an object names. Returns false when there is none.
 bool get_NcObj_tc_CycDat_PLCopen(const drive_node& node, const nc_object& object, uint32_t& task_class);

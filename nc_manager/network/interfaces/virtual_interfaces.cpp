@@ -193,7 +193,7 @@ void PXC_NcCfg_SpecialPar_Info(const global_block& manager)
     log_timeout("SIM CFG timeout_cyc_resp_usec", manager.simulation.cyclic_timeout_us);
 }
 
-bool PXC_CallStartFunction(global_block& manager, PXC_NcCfg& configuration, const char* module_name)
+Failed PXC_CallStartFunction(global_block& manager, PXC_NcCfg& configuration, const char* module_name)
 {
     if (!configuration.start) {
         log_error(log_text("%s StartFunction missing", module_name));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -27,7 +28,7 @@ void init_PXC_Node_CycUsDrv(PXC_NcCfg_Axis& axis, drive_node& node, uint8_t chan
 void PXC_NcCfg_SpecialPar_Info(const global_block& manager);
 
 /// Returns true when the module has no start function or it failed; the manager's init record says so.
-bool PXC_CallStartFunction(global_block& manager, PXC_NcCfg& configuration, const char* module_name);
+Failed PXC_CallStartFunction(global_block& manager, PXC_NcCfg& configuration, const char* module_name);
 
 /// A virtual drive runs the software of its module: version and date of that module are those of the drive.
 void PXC_Node_InitNcSysModDat(drive_node& node, uint16_t version, uint8_t drive_type, void* module);

@@ -36,8 +36,8 @@ void add_data_points(const global_block& manager, const multi_axis_trace& trace,
     }
 }
 
-bool mutrc_transfer_config_trace_obj(global_block& manager, multi_axis_trace& trace,
-                                     const mutrc_obj_rec& recorder)
+Failed mutrc_transfer_config_trace_obj(global_block& manager, multi_axis_trace& trace,
+                                       const mutrc_obj_rec& recorder)
 {
     const mutrc_config& config = trace.config;
     const bool triggers = &recorder == &trace.trigger;

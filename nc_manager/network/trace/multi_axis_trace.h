@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 #include "trace_records.h"
 
 #include <cstdint>
@@ -79,7 +80,7 @@ nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const n
 
 /// Distributes the configured channels to recorders and, with `reserve`, takes their command locks. Returns true when
 /// it fails, and nothing is reserved.
-bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
+Failed rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
 
 /// Gives a recorder back that the trace holds.
 void release_recorder(const global_block& manager, mutrc_obj_rec& recorder, bool clear_status);

@@ -22,15 +22,15 @@ uint16_t error_of_request(const TraceSaveRecord& save)
     return save.name[0] == '\0' ? error::object_name_missing : 0;
 }
 
-bool save_as_file(const global_block& manager, const save_names& names, bool dated, data_piece header,
-                  data_piece trace, nc_err_rec& error)
+Failed save_as_file(const global_block& manager, const save_names& names, bool dated, data_piece header,
+                    data_piece trace, nc_err_rec& error)
 {
     const file_place place{.device = names.device, .name = names.name, .extension = ".bin", .dated = dated};
     return nc_file_create(manager, place, header, trace, error);
 }
 
-bool save_as_module(const global_block& manager, const save_names& names, data_piece header, data_piece trace,
-                    nc_err_rec& error)
+Failed save_as_module(const global_block& manager, const save_names& names, data_piece header,
+                      data_piece trace, nc_err_rec& error)
 {
     const new_data_module module{.name = names.name,
                                  .info = {.type = data_module_type::network_trace,
@@ -71,10 +71,10 @@ void rzt_cmd_save_network_trace(global_block& manager, nc_err_rec& error, TraceS
     const data_piece header{&head, sizeof head};
     const data_piece trace{manager.trace.image, manager.trace.image_size};
     pause_net_trace(manager);
-    const bool failed = to_module
-                            ? save_as_module(manager, names, header, trace, error)
-                            : save_as_file(manager, names, save.storage_kind == storage_kind::dated_file,
-                                           header, trace, error);
+    const Failed failed = to_module
+                              ? save_as_module(manager, names, header, trace, error)
+                              : save_as_file(manager, names, save.storage_kind == storage_kind::dated_file,
+                                             header, trace, error);
     enable_net_trace(manager, manager.net_global->trace_on);
     if (!failed)
         save.done = 1;

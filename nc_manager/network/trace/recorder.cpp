@@ -17,7 +17,7 @@ namespace
 uint8_t channel_of(const nc_object& object) { return static_cast<uint8_t>(object.channel); }
 
 /// A warning does not end anything, but is not lost either.
-bool is_failure(bool failed, const nc_err_rec& result, nc_err_rec& error)
+Failed is_failure(Failed failed, const nc_err_rec& result, nc_err_rec& error)
 {
     if (!failed)
         return false;
@@ -25,13 +25,13 @@ bool is_failure(bool failed, const nc_err_rec& result, nc_err_rec& error)
     return !is_warning(result.number);
 }
 
-bool read(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id, void* value,
-          uint16_t length)
+Failed read(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id, void* value,
+            uint16_t length)
 {
     drive_node& node = node_of(object);
     rzt_hprio_command_execute(manager, &node);
     nc_err_rec result{};
-    const bool failed =
+    const Failed failed =
         read_parameter(node, result, par_id, value, length, usual_retries, channel_of(object));
     if (failed)
         error = result;
@@ -56,36 +56,37 @@ void reserve_block_access(const global_block& manager, const nc_object& object)
 
 } // namespace
 
-bool write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,
-                    const void* value, uint16_t length)
+Failed write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,
+                      const void* value, uint16_t length)
 {
     drive_node& node = node_of(object);
     rzt_hprio_command_execute(manager, &node);
     nc_err_rec result{};
-    const bool failed =
+    const Failed failed =
         write_parameter(node, result, par_id, value, length, usual_retries, channel_of(object));
     return is_failure(failed, result, error);
 }
 
-bool command_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t command)
+Failed command_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t command)
 {
     return write_recorder(manager, object, error, parid::trace_command, &command, sizeof command);
 }
 
-bool read_recorder_status(global_block& manager, const nc_object& object, nc_err_rec& error, uint8_t& status)
+Failed read_recorder_status(global_block& manager, const nc_object& object, nc_err_rec& error,
+                            uint8_t& status)
 {
     return read(manager, object, error, parid::trace_status, &status, sizeof status);
 }
 
-bool rzt_init_execute(global_block& manager, const nc_object& object, nc_err_rec& error,
-                      const parameter_list& list)
+Failed rzt_init_execute(global_block& manager, const nc_object& object, nc_err_rec& error,
+                        const parameter_list& list)
 {
     for (unsigned i = 0; i < list.count; ++i) {
         const parameter_entry& entry = list.entry[i];
         const bool closes_block = entry.par_id == parid::abort_block_read;
         if (closes_block)
             reserve_block_access(manager, object);
-        const bool failed = write_recorder(manager, object, error, entry.par_id, entry.value, entry.length);
+        const Failed failed = write_recorder(manager, object, error, entry.par_id, entry.value, entry.length);
         if (closes_block)
             end_reading(object);
         if (failed)
@@ -99,7 +100,7 @@ void mark_recorder_started(const nc_object& object)
     node_of(object).channel_state[object.channel].last_trace_status = recorder_status::started;
 }
 
-bool begin_reading(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t& length)
+Failed begin_reading(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t& length)
 {
     length = 0;
     reserve_block_access(manager, object);
@@ -109,8 +110,8 @@ bool begin_reading(global_block& manager, const nc_object& object, nc_err_rec& e
 
 void end_reading(const nc_object& object) { node_of(object).channel_state[object.channel].trace_reading = 0; }
 
-bool read_segment(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t remaining,
-                  void* data, uint16_t& count)
+Failed read_segment(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t remaining,
+                    void* data, uint16_t& count)
 {
     count = static_cast<uint16_t>(std::min<uint32_t>(remaining, recording_segment));
     const uint16_t par_id =

@@ -5,6 +5,7 @@
 #include "core/commands/command_step.h"
 #include "core/state/manager_records.h"
 #include "core/state/parameter_list.h"
+#include "failed.h"
 #include "module_object.h"
 #include "trace_records.h"
 
@@ -24,27 +25,28 @@ inline constexpr unsigned recorder_channels = 10;
 
 /// All return true when they failed, with the reason in `error`. A warning of the drive stays there too, but is no
 /// failure.
-bool write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,
-                    const void* value, uint16_t length);
-bool command_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t command);
-bool read_recorder_status(global_block& manager, const nc_object& object, nc_err_rec& error, uint8_t& status);
+Failed write_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t par_id,
+                      const void* value, uint16_t length);
+Failed command_recorder(global_block& manager, const nc_object& object, nc_err_rec& error, uint16_t command);
+Failed read_recorder_status(global_block& manager, const nc_object& object, nc_err_rec& error,
+                            uint8_t& status);
 
 /// Sends a list of parameters one after the other.
-bool rzt_init_execute(global_block& manager, const nc_object& object, nc_err_rec& error,
-                      const parameter_list& list);
+Failed rzt_init_execute(global_block& manager, const nc_object& object, nc_err_rec& error,
+                        const parameter_list& list);
 
 /// The recorder has been started: its status shows in the network trace from the next change on.
 void mark_recorder_started(const nc_object& object);
 
 /// Opens the recording and tells its length. From then on parameter lists that read blocks of the drive wait, until
 /// `end_reading`.
-bool begin_reading(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t& length);
+Failed begin_reading(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t& length);
 void end_reading(const nc_object& object);
 
 /// Reads the next part of a recording of which `remaining` bytes are left; `count` bytes are stored, at most
 /// `recording_segment`.
 inline constexpr uint16_t recording_segment = 252;
-bool read_segment(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t remaining,
-                  void* data, uint16_t& count);
+Failed read_segment(global_block& manager, const nc_object& object, nc_err_rec& error, uint32_t remaining,
+                    void* data, uint16_t& count);
 
 } // namespace nc_manager

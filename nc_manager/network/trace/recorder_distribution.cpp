@@ -156,7 +156,7 @@ nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const n
     return &module_object_of(node_of(*object), object->channel);
 }
 
-bool rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve)
+Failed rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve)
 {
     const CriticalSectionGuard guard(manager.global_data);
     clear_manager_part(manager, trace);

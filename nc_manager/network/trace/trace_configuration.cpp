@@ -70,7 +70,7 @@ bool open_child(nc_xml_scan& scan, char (&name)[text_size])
 }
 
 /// Goes into the one configuration that is active and made for this trace.
-bool init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
+Failed init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
 {
     nc_xml_scan inside{};
     char element[text_size];
@@ -134,8 +134,8 @@ bool read_trigger(const global_block& manager, nc_xml_scan& scan, mutrc_config& 
     return number != 0 && refuse(error, number);
 }
 
-bool read_sampling(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
-                   nc_err_rec& error)
+Failed read_sampling(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
+                     nc_err_rec& error)
 {
     for_each_attribute(scan, [&](std::string_view name, const char* value) {
         if (name == "SamplingTime")
@@ -174,8 +174,8 @@ struct channel_element
     }
 };
 
-bool read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
-                   nc_err_rec& error)
+Failed read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
+                     nc_err_rec& error)
 {
     constexpr uint32_t most = std::size(decltype(configuration.channel){});
     nc_user_head* structure = nullptr;
@@ -202,8 +202,8 @@ bool read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_config&
     return false;
 }
 
-bool read_xml_mutrc_config(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
-                           nc_err_rec& error)
+Failed read_xml_mutrc_config(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
+                             nc_err_rec& error)
 {
     char element[text_size];
     if (!open_child(scan, element) || std::strcmp(element, "Sampling") != 0)
@@ -255,7 +255,7 @@ bool condition_text(uint16_t event, char (&text)[32])
     return false;
 }
 
-bool init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan)
+Failed init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan)
 {
     if (text == nullptr || nc_xmlMemOpen(text, length, &scan, sizeof scan) == nullptr)
         return refuse(error, error::xml_init_failed);
@@ -265,8 +265,8 @@ bool init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_s
     return std::strcmp(root, "Trace") != 0 && refuse(error, error::mtc_elements_invalid);
 }
 
-bool read_xml_mtc_mutrc(const global_block& manager, const char* text, uint32_t length,
-                        mutrc_config& configuration, nc_err_rec& error)
+Failed read_xml_mtc_mutrc(const global_block& manager, const char* text, uint32_t length,
+                          mutrc_config& configuration, nc_err_rec& error)
 {
     nc_xml_scan scan;
     configuration = {};

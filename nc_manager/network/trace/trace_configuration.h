@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/xml/xml_scanner.h"
+#include "failed.h"
 #include "network/trace/multi_axis_trace.h"
 
 #include <cstdint>
@@ -19,11 +20,11 @@ int ParIDTraceTrigger_EventValue_for_ConditionText(const char* text);
 bool condition_text(uint16_t event, char (&text)[32]);
 
 /// Opens a text and checks its root. Returns true after an error.
-bool init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
+Failed init_xml_mtc(const char* text, uint32_t length, nc_err_rec& error, nc_xml_scan& scan);
 
 /// Reads the active configuration of a text. Returns true after an error.
-bool read_xml_mtc_mutrc(const global_block& manager, const char* text, uint32_t length,
-                        mutrc_config& configuration, nc_err_rec& error);
+Failed read_xml_mtc_mutrc(const global_block& manager, const char* text, uint32_t length,
+                          mutrc_config& configuration, nc_err_rec& error);
 
 /// Writes a configuration as text. Returns its length, or 0 after an error. A data module describes itself in the text.
 uint32_t write_mutrc_cfg_to_mtc(const global_block& manager, const mutrc_config& configuration,

@@ -143,7 +143,7 @@ bool load(const global_block& manager, multi_axis_trace& trace, const save_names
     return false;
 }
 
-bool store(const global_block& manager, multi_axis_trace& trace, const save_names& names, data_piece text)
+Failed store(const global_block& manager, multi_axis_trace& trace, const save_names& names, data_piece text)
 {
     if (trace.save.storage_kind == storage_kind::file)
         return nc_file_create(manager, {.device = names.device, .name = names.name, .extension = ".mtc"},

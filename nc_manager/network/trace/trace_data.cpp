@@ -51,8 +51,8 @@ bool create_module(const global_block& manager, TraceSaveRecord& save, trace_tar
     return target.module == nullptr;
 }
 
-bool create_file(const global_block& manager, const TraceSaveRecord& save, trace_target& target,
-                 nc_err_rec& error)
+Failed create_file(const global_block& manager, const TraceSaveRecord& save, trace_target& target,
+                   nc_err_rec& error)
 {
     const save_names names(save);
     return nc_file_create_new_file(manager,
@@ -64,7 +64,7 @@ bool create_file(const global_block& manager, const TraceSaveRecord& save, trace
 }
 
 /// A text is made of all recordings at once.
-bool create_image(trace_target& target, nc_err_rec& error)
+Failed create_image(trace_target& target, nc_err_rec& error)
 {
     void* memory = nullptr;
     if (nc_mem_alloc_and_clear(target.size, &memory) != 0)
@@ -73,7 +73,7 @@ bool create_image(trace_target& target, nc_err_rec& error)
     return false;
 }
 
-bool create(const global_block& manager, TraceSaveRecord& save, trace_target& target, nc_err_rec& error)
+Failed create(const global_block& manager, TraceSaveRecord& save, trace_target& target, nc_err_rec& error)
 {
     if (is_module(save))
         return create_module(manager, save, target, error);
@@ -81,11 +81,11 @@ bool create(const global_block& manager, TraceSaveRecord& save, trace_target& ta
                                                : create_image(target, error);
 }
 
-bool write_head(const global_block& manager, multi_axis_trace& trace, uint16_t count, uint16_t length,
-                trace_target& target)
+Failed write_head(const global_block& manager, multi_axis_trace& trace, uint16_t count, uint16_t length,
+                  trace_target& target)
 {
     const trace_file_header header = make_trace_header(manager, trace_file_header::multi_axis, count, length);
-    bool failed = mutrc_write_into_datobj(manager, target, &header, sizeof header, trace.error);
+    Failed failed = mutrc_write_into_datobj(manager, target, &header, sizeof header, trace.error);
     for_all_recordings(trace, [&](const mutrc_obj_rec& recorder) {
         const recording_name name = mutrc_init_par_trace_name(manager, trace, recorder);
         failed = failed || mutrc_write_into_datobj(manager, target, &name, sizeof name, trace.error);
@@ -112,7 +112,7 @@ bool complete_text(const global_block& manager, multi_axis_trace& trace, trace_t
     return failed;
 }
 
-bool complete(const global_block& manager, multi_axis_trace& trace, trace_target& target)
+Failed complete(const global_block& manager, multi_axis_trace& trace, trace_target& target)
 {
     if (target.module != nullptr)
         return complete_module(manager, trace, target);
@@ -140,8 +140,8 @@ recording_name mutrc_init_par_trace_name(const global_block& manager, const mult
     return name;
 }
 
-bool mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_t data_length,
-                         trace_target& target)
+Failed mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_t data_length,
+                           trace_target& target)
 {
     if (const uint16_t number = error_of_request(trace.save))
         return refuse(trace.error, number);
@@ -155,8 +155,8 @@ bool mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_
            write_head(manager, trace, count, head, target);
 }
 
-bool mutrc_write_into_datobj(const global_block& manager, trace_target& target, const void* data,
-                             uint32_t length, nc_err_rec& error)
+Failed mutrc_write_into_datobj(const global_block& manager, trace_target& target, const void* data,
+                               uint32_t length, nc_err_rec& error)
 {
     if (target.file != nullptr)
         return nc_file_write_buffered(manager, *target.file, data, length, error);

@@ -2,6 +2,7 @@
 /// recordings, and the recordings as the drives have sent them.
 #pragma once
 
+#include "failed.h"
 #include "network/trace/multi_axis_trace.h"
 
 #include <cstdint>
@@ -33,12 +34,12 @@ recording_name mutrc_init_par_trace_name(const global_block& manager, const mult
                                          const mutrc_obj_rec& recorder);
 
 /// Creates the target that the user has asked for and writes its header. Returns true when it fails, see `trace.error`.
-bool mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_t data_length,
-                         trace_target& target);
+Failed mutrc_create_datobj(global_block& manager, multi_axis_trace& trace, uint32_t data_length,
+                           trace_target& target);
 
 /// Appends data. Returns true when it fails.
-bool mutrc_write_into_datobj(const global_block& manager, trace_target& target, const void* data,
-                             uint32_t length, nc_err_rec& error);
+Failed mutrc_write_into_datobj(const global_block& manager, trace_target& target, const void* data,
+                               uint32_t length, nc_err_rec& error);
 
 /// Completes the target, or drops it if there was an error, and tells the user.
 void rzt_cmd_mutrc_upload_completion(global_block& manager, multi_axis_trace& trace, trace_target& target);

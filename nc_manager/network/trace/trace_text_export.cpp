@@ -227,8 +227,8 @@ void ParIdTrace_GetParDatString(char (&text)[longest_value_text], uint8_t type, 
         std::strcpy(text, "000000");
 }
 
-bool mutrc_convert_bin_to_text_file(const global_block& manager, multi_axis_trace& trace,
-                                    std::span<const uint8_t> data)
+Failed mutrc_convert_bin_to_text_file(const global_block& manager, multi_axis_trace& trace,
+                                      std::span<const uint8_t> data)
 {
     const bool csv = trace.save.format == trace_format::csv;
     const save_names names(trace.save);

@@ -36,14 +36,14 @@ void begin(BlockWriter& block, uint16_t first_segment, const ParDataObjRequest& 
     block.begin(first_segment, &head, sizeof head);
 }
 
-bool check_memory(const module_request& request, const ParDataObjRequest& data)
+Failed check_memory(const module_request& request, const ParDataObjRequest& data)
 {
     if (data.data == nullptr)
         return request.refuse(error::block_data_address_zero);
     return data.length == 0 ? request.refuse(error::block_data_length_zero) : false;
 }
 
-bool download_cam(const module_request& request, const ParDataObjRequest& cam, uint32_t& total)
+Failed download_cam(const module_request& request, const ParDataObjRequest& cam, uint32_t& total)
 {
     object_data source;
     if (cam.name[0] != '\0') {
@@ -77,8 +77,8 @@ void trace_entry(const module_request& request, const sequence_entry& entry)
                  static_cast<uint8_t>(request.requester.channel));
 }
 
-bool download_sequence(const module_request& request, const ParDataObjRequest& sequence, bool library_caller,
-                       uint32_t& total)
+Failed download_sequence(const module_request& request, const ParDataObjRequest& sequence,
+                         bool library_caller, uint32_t& total)
 {
     if (check_memory(request, sequence))
         return true;
@@ -118,7 +118,7 @@ bool initialise(const module_request& request, nc_transfer& transfer)
     return false;
 }
 
-bool rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc_transfer& transfer)
+Failed rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc_transfer& transfer)
 {
     constexpr uint16_t without_index = 1;
     ParDataObjRequest* const data = transfer.request;
@@ -128,9 +128,9 @@ bool rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc_t
         return request.refuse(error::block_index_zero);
 
     uint32_t total = 0;
-    const bool failed = transfer.target_par_id == parid::cam_data
-                            ? download_cam(request, *data, total)
-                            : download_sequence(request, *data, transfer.library_caller, total);
+    const Failed failed = transfer.target_par_id == parid::cam_data
+                              ? download_cam(request, *data, total)
+                              : download_sequence(request, *data, transfer.library_caller, total);
     if (failed || (transfer.init_par_id != 0 && initialise(request, transfer)))
         return true;
     data->result = total;
@@ -140,7 +140,7 @@ bool rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc_t
 
 } // namespace
 
-bool rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer)
+Failed rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer)
 {
     return transfer.axis_object != nullptr
                ? rzt_cmd_dat_block_download_datblock_axstruct(request, data_block_of(transfer))

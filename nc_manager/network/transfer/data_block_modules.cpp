@@ -20,7 +20,7 @@ bool send_block(drive_node& node, nc_err_rec& error, uint16_t par_id, const uint
 
 } // namespace
 
-bool transfer_dbl_mod_dat(global_block& manager, drive_node& node, nc_err_rec& error)
+Failed transfer_dbl_mod_dat(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     if (!manager.download.pass)
         return false;

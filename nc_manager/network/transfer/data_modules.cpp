@@ -108,7 +108,8 @@ nc_module_header* build_data_module(const new_data_module& description, nc_err_r
     return &header;
 }
 
-bool kqmod_checksum_and_install(const global_block& manager, void* module, uint32_t& ident, nc_err_rec& error)
+Failed kqmod_checksum_and_install(const global_block& manager, void* module, uint32_t& ident,
+                                  nc_err_rec& error)
 {
     // The first call writes the checksums; only the second finds them as they are.
     uint32_t checksum = 0;
@@ -125,8 +126,8 @@ bool kqmod_checksum_and_install(const global_block& manager, void* module, uint3
     return false;
 }
 
-bool ncdatmod_create(const global_block& manager, const new_data_module& description,
-                     created_data_module& created, nc_err_rec& error)
+Failed ncdatmod_create(const global_block& manager, const new_data_module& description,
+                       created_data_module& created, nc_err_rec& error)
 {
     created = {};
     nc_module_header* const module = build_data_module(description, error);

@@ -4,6 +4,7 @@
 
 #include "core/state/manager_records.h"
 #include "data_module.h"
+#include "failed.h"
 #include "requests.h"
 
 #include <cstdint>
@@ -38,15 +39,15 @@ struct created_data_module
 };
 
 /// Builds a module and installs it. Returns true when it fails.
-bool ncdatmod_create(const global_block& manager, const new_data_module& description,
-                     created_data_module& created, nc_err_rec& error);
+Failed ncdatmod_create(const global_block& manager, const new_data_module& description,
+                       created_data_module& created, nc_err_rec& error);
 
 /// Only builds it: whoever fills its data later installs it then. 0 = failed.
 nc_module_header* build_data_module(const new_data_module& description, nc_err_rec& error);
 
 /// Installs a module that stands in module memory. Returns true when it fails; the caller still owns the memory then.
-bool kqmod_checksum_and_install(const global_block& manager, void* module, uint32_t& ident,
-                                nc_err_rec& error);
+Failed kqmod_checksum_and_install(const global_block& manager, void* module, uint32_t& ident,
+                                  nc_err_rec& error);
 
 /// Whether a new module of this type may have the name: it is free, or a module of the same type has it. Returns true
 /// when refused.

@@ -33,8 +33,8 @@ object_data::~object_data()
         KqmFreeModuleMemory(file);
 }
 
-bool nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
-                        nc_err_rec& error)
+Failed nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
+                          nc_err_rec& error)
 {
     error = {};
     if (source.kind == data_object_kind::module)

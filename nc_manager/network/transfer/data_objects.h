@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -53,7 +54,7 @@ public:
 };
 
 /// Gets the data of a module or a file. Returns true when that fails.
-bool nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
-                        nc_err_rec& error);
+Failed nc_get_datobj_data(const global_block& manager, const data_object& source, object_data& result,
+                          nc_err_rec& error);
 
 } // namespace nc_manager

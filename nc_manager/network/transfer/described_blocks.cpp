@@ -48,9 +48,9 @@ public:
     UploadTarget(const UploadTarget&) = delete;
     UploadTarget& operator=(const UploadTarget&) = delete;
 
-    bool check();
-    bool dat_block_upload_create_datobj(uint32_t length);
-    bool dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset);
+    Failed check();
+    Failed dat_block_upload_create_datobj(uint32_t length);
+    Failed dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset);
     /// `failed`: the transfer didn't reach its end. A module that was made is told in `result`.
     bool close(bool failed, nc_data_block& result);
 
@@ -68,7 +68,7 @@ private:
     nc_file* file_ = nullptr;
 };
 
-bool UploadTarget::check()
+Failed UploadTarget::check()
 {
     if (to_memory_) {
         if (block_.buffer == nullptr)
@@ -93,7 +93,7 @@ bool UploadTarget::may_replace_module() const
     return false;
 }
 
-bool UploadTarget::dat_block_upload_create_datobj(uint32_t length)
+Failed UploadTarget::dat_block_upload_create_datobj(uint32_t length)
 {
     if (to_memory_)
         return length > block_.buffer_length ? request_.refuse(error::block_buffer_too_short) : false;
@@ -113,7 +113,7 @@ bool UploadTarget::dat_block_upload_create_datobj(uint32_t length)
     return module_ == nullptr;
 }
 
-bool UploadTarget::dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset)
+Failed UploadTarget::dat_block_upload_write_into_datobj(const void* data, uint32_t length, uint32_t offset)
 {
     if (file_ != nullptr)
         return nc_file_write_buffered(request_.manager, *file_, data, length, request_.error);
@@ -193,7 +193,7 @@ bool transfer_dat_block_idx_ok(drive_requests& requests, const nc_data_block& bl
     return select(block.index1_par_id, block.index1_value) && select(block.index2_par_id, block.index2_value);
 }
 
-bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& result)
+Failed rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request, nc_data_block& result)
 {
     // The structure belongs to the user program, which may change it while the transfer runs.
     const nc_data_block block = result;
@@ -227,7 +227,7 @@ bool rzt_cmd_dat_block_download_datblock_axstruct(const module_request& request,
     return false;
 }
 
-bool upload_data_block(const module_request& request, nc_transfer& transfer)
+Failed upload_data_block(const module_request& request, nc_transfer& transfer)
 {
     nc_data_block& result = data_block_of(transfer);
     const nc_data_block block = result; // as above

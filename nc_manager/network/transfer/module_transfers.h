@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 #include "nc_object.h"
 
 namespace nc_manager
@@ -16,7 +17,7 @@ struct module_request
     nc_object& requester;
     nc_err_rec& error;
 
-    bool refuse(uint16_t number, uint32_t info = 0, uint16_t par_id = 0) const
+    Failed refuse(uint16_t number, uint32_t info = 0, uint16_t par_id = 0) const
     {
         error = {.par_id = par_id, .number = number, .info = info};
         return true;
@@ -24,14 +25,14 @@ struct module_request
 };
 
 /// These transfer a block of a drive from or to a data module, a file or memory.
-bool rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer);
-bool upload_data_block(const module_request& request, nc_transfer& transfer);
+Failed rzt_cmd_dat_block_download(const module_request& request, nc_transfer& transfer);
+Failed upload_data_block(const module_request& request, nc_transfer& transfer);
 
 /// These send a parameter table to the drive, and read it back with the drive's values.
-bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer);
-bool rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer);
+Failed rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer);
+Failed rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer);
 
 /// Saves the results of a set-up function into a parameter table or an init-parameter module.
-bool rzt_save_setup_parameters(const module_request& request);
+Failed rzt_save_setup_parameters(const module_request& request);
 
 } // namespace nc_manager

@@ -86,7 +86,7 @@ bool exists(const file_functions& files, const char* device, const char* name)
 }
 
 /// An older file is kept aside; what a failed write may have left of a new one goes.
-bool open_new_file(const file_functions& files, nc_file& file, nc_err_rec& error)
+Failed open_new_file(const file_functions& files, nc_file& file, nc_err_rec& error)
 {
     file.replaces = exists(files, file.device, file.name);
     const temporary_name temporary(file);
@@ -101,8 +101,8 @@ bool open_new_file(const file_functions& files, nc_file& file, nc_err_rec& error
     return false;
 }
 
-bool write_piece(const file_functions& files, nc_file& file, const void* data, uint32_t length,
-                 uint32_t offset, nc_err_rec& error)
+Failed write_piece(const file_functions& files, nc_file& file, const void* data, uint32_t length,
+                   uint32_t offset, nc_err_rec& error)
 {
     FileDataCall call{
         .ident = file.ident, .offset = offset, .buffer = const_cast<void*>(data), .length = length};
@@ -133,7 +133,7 @@ bool write_out_buffer(const file_functions& files, nc_file& file, nc_err_rec& er
 
 /// The complete file takes the place of the older one. If that fails the older one may be damaged, so the new one stays
 /// under its temporary name.
-bool take_place(const file_functions& files, const nc_file& file, nc_err_rec& error)
+Failed take_place(const file_functions& files, const nc_file& file, nc_err_rec& error)
 {
     constexpr uint32_t replace = 1;
     const temporary_name temporary(file);
@@ -149,7 +149,7 @@ bool take_place(const file_functions& files, const nc_file& file, nc_err_rec& er
     return false;
 }
 
-bool release(nc_file*& file, bool failed)
+Failed release(nc_file*& file, Failed failed)
 {
     if (file->buffer != nullptr)
         nc_mem_free(file->buffer);
@@ -160,8 +160,8 @@ bool release(nc_file*& file, bool failed)
 
 } // namespace
 
-bool nc_file_create_new_file(const global_block& manager, const file_place& place, nc_file*& file,
-                             nc_err_rec& error)
+Failed nc_file_create_new_file(const global_block& manager, const file_place& place, nc_file*& file,
+                               nc_err_rec& error)
 {
     file = nullptr;
     if (!manager.files.all_present)
@@ -180,8 +180,8 @@ bool nc_file_create_new_file(const global_block& manager, const file_place& plac
     return open_new_file(manager.files, *file, error) ? release(file, true) : false;
 }
 
-bool nc_file_write(const global_block& manager, nc_file& file, data_piece first, data_piece second,
-                   uint32_t offset, nc_err_rec& error)
+Failed nc_file_write(const global_block& manager, nc_file& file, data_piece first, data_piece second,
+                     uint32_t offset, nc_err_rec& error)
 {
     if (first.data != nullptr) {
         if (write_piece(manager.files, file, first.data, first.length, offset, error))
@@ -191,8 +191,8 @@ bool nc_file_write(const global_block& manager, nc_file& file, data_piece first,
     return second.length != 0 && write_piece(manager.files, file, second.data, second.length, offset, error);
 }
 
-bool nc_file_write_buffered(const global_block& manager, nc_file& file, const void* data, uint32_t length,
-                            nc_err_rec& error)
+Failed nc_file_write_buffered(const global_block& manager, nc_file& file, const void* data, uint32_t length,
+                              nc_err_rec& error)
 {
     if (file.buffer == nullptr && file.offset == 0) {
         void* memory = nullptr;
@@ -208,10 +208,10 @@ bool nc_file_write_buffered(const global_block& manager, nc_file& file, const vo
     return false;
 }
 
-bool nc_file_close(const global_block& manager, nc_file*& file, nc_err_rec& error)
+Failed nc_file_close(const global_block& manager, nc_file*& file, nc_err_rec& error)
 {
     const file_functions& files = manager.files;
-    bool failed = file->failed || error.number != 0 || write_out_buffer(files, *file, error);
+    Failed failed = file->failed || error.number != 0 || write_out_buffer(files, *file, error);
     if (const Status status = close(files, file->ident); status != 0 && !failed)
         failed = refuse(error, error::file_close_failed, status);
     if (failed)
@@ -221,8 +221,8 @@ bool nc_file_close(const global_block& manager, nc_file*& file, nc_err_rec& erro
     return release(file, failed);
 }
 
-bool nc_file_create(const global_block& manager, const file_place& place, data_piece first, data_piece second,
-                    nc_err_rec& error)
+Failed nc_file_create(const global_block& manager, const file_place& place, data_piece first,
+                      data_piece second, nc_err_rec& error)
 {
     nc_file* file = nullptr;
     if (nc_file_create_new_file(manager, place, file, error))
@@ -231,8 +231,8 @@ bool nc_file_create(const global_block& manager, const file_place& place, data_p
     return nc_file_close(manager, file, error);
 }
 
-bool read_file(const global_block& manager, const file_place& place, uint8_t*& data, uint32_t& length,
-               nc_err_rec& error)
+Failed read_file(const global_block& manager, const file_place& place, uint8_t*& data, uint32_t& length,
+                 nc_err_rec& error)
 {
     const file_functions& files = manager.files;
     data = nullptr;

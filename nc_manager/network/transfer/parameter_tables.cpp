@@ -28,7 +28,7 @@ bool send_text(drive_requests& requests, const TableParameters& table, uint16_t 
     return block.append(table.value(), text_length) || block.finish() || requests.error().number != 0;
 }
 
-bool send_parameter(drive_requests& requests, const TableParameters& table)
+Failed send_parameter(drive_requests& requests, const TableParameters& table)
 {
     table_value value;
     if (table.convert(value, requests.error()))
@@ -61,7 +61,7 @@ bool read_text(drive_requests& requests, uint16_t par_id, value_text& text)
     return false;
 }
 
-bool read_value(const module_request& request, drive_requests& requests, uint16_t par_id, value_text& text)
+Failed read_value(const module_request& request, drive_requests& requests, uint16_t par_id, value_text& text)
 {
     static_assert(sizeof text >= parameter_text_size);
     const uint16_t size = len_par_dat(request.manager, par_id);
@@ -77,8 +77,8 @@ bool read_value(const module_request& request, drive_requests& requests, uint16_
 }
 
 /// New text for the current parameter. An index is sent: it selects the data that follow, and keeps its value.
-bool new_value(const module_request& request, drive_requests& requests, const TableParameters& table,
-               value_text& text)
+Failed new_value(const module_request& request, drive_requests& requests, const TableParameters& table,
+                 value_text& text)
 {
     if (table.par_id() == parid::ripple_compensation_data_index) {
         std::strcpy(text, table.value());
@@ -178,7 +178,7 @@ bool replace_values(const module_request& request, const object_data& table, uin
     return result.overflowed() && request.refuse(error::data_module_memory_failed, length);
 }
 
-bool store(const module_request& request, const table_target& target, data_piece text, stored_table& stored)
+Failed store(const module_request& request, const table_target& target, data_piece text, stored_table& stored)
 {
     if (target.device != nullptr)
         return nc_file_create(request.manager, {.device = target.device, .name = target.name}, text, {},
@@ -212,7 +212,7 @@ struct table_source
     }
     explicit table_source(const ParDataObjRequest& data) { std::memcpy(name, data.name, sizeof data.name); }
 
-    bool read(const module_request& request, object_data& table) const
+    Failed read(const module_request& request, object_data& table) const
     {
         if (kind > data_object_kind::file)
             return request.refuse(error::data_object_type_invalid);
@@ -223,7 +223,7 @@ struct table_source
     }
 };
 
-bool read_requested_table(const module_request& request, const ParDataObjRequest& data, object_data& table)
+Failed read_requested_table(const module_request& request, const ParDataObjRequest& data, object_data& table)
 {
     if (data.name[0] != '\0') {
         if (data.data != nullptr)
@@ -247,7 +247,7 @@ void report(nc_data_block& block, uint32_t parameters, uint32_t ident, const voi
     block.done = 1;
 }
 
-bool download_described_table(const module_request& request, nc_data_block& block, bool library_caller)
+Failed download_described_table(const module_request& request, nc_data_block& block, bool library_caller)
 {
     object_data table;
     if (block.name[0] == '\0')
@@ -273,8 +273,8 @@ bool download_requested_table(const module_request& request, ParDataObjRequest& 
     return false;
 }
 
-bool upload_table(const module_request& request, const table_source& source, bool library_caller,
-                  stored_table& stored)
+Failed upload_table(const module_request& request, const table_source& source, bool library_caller,
+                    stored_table& stored)
 {
     object_data table;
     if (source.name[0] == '\0')
@@ -305,8 +305,9 @@ uint32_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, con
     }
 }
 
-bool rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const object_data& table,
-                                        bool library_caller, const table_target& target, stored_table& stored)
+Failed rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const object_data& table,
+                                          bool library_caller, const table_target& target,
+                                          stored_table& stored)
 {
     const uint32_t length = text_length(table);
     stored = {};
@@ -320,7 +321,7 @@ bool rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const obj
            store(request, target, text.content(), stored);
 }
 
-bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer)
+Failed rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& transfer)
 {
     if (transfer.axis_object != nullptr)
         return download_described_table(request, data_block_of(transfer), transfer.library_caller);
@@ -329,7 +330,7 @@ bool rzt_cmd_xml_drx_par_download(const module_request& request, nc_transfer& tr
     return download_requested_table(request, *transfer.request, transfer.library_caller);
 }
 
-bool rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer)
+Failed rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& transfer)
 {
     stored_table stored;
     if (transfer.axis_object != nullptr) {

@@ -2,6 +2,7 @@
 /// replaced by those of the drive.
 #pragma once
 
+#include "failed.h"
 #include "network/transfer/data_objects.h"
 #include "network/transfer/module_transfers.h"
 
@@ -30,8 +31,8 @@ uint32_t rzt_cmd_xml_drx_par_download_execute(const module_request& request, con
                                               bool library_caller);
 
 /// Stores the table with the drive's values. Returns true when it fails.
-bool rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const object_data& table,
-                                        bool library_caller, const table_target& target,
-                                        stored_table& stored);
+Failed rzt_cmd_xml_drx_par_upload_execute(const module_request& request, const object_data& table,
+                                          bool library_caller, const table_target& target,
+                                          stored_table& stored);
 
 } // namespace nc_manager

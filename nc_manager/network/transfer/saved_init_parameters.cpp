@@ -31,7 +31,7 @@ struct module_model
     bool exists = false; ///< as a module of its own
 };
 
-bool check_header(const module_model& model, const nc_object& object, nc_err_rec& error)
+Failed check_header(const module_model& model, const nc_object& object, nc_err_rec& error)
 {
     nc_init_par_header header;
     if (model.section_length < sizeof header)
@@ -72,8 +72,8 @@ bool find_existing(const global_block& manager, const init_parameters_to_save& j
     return model.exists;
 }
 
-bool find_template(const global_block& manager, const nc_object& object, module_model& model,
-                   nc_err_rec& error)
+Failed find_template(const global_block& manager, const nc_object& object, module_model& model,
+                     nc_err_rec& error)
 {
     if (object.kind != nc_object_kind::nc)
         return refuse(error, error::data_module_missing);
@@ -92,8 +92,8 @@ bool find_template(const global_block& manager, const nc_object& object, module_
     return false;
 }
 
-bool find_model(const global_block& manager, const init_parameters_to_save& job, module_model& model,
-                nc_err_rec& error)
+Failed find_model(const global_block& manager, const init_parameters_to_save& job, module_model& model,
+                  nc_err_rec& error)
 {
     if (find_existing(manager, job, model, error))
         return false;
@@ -136,7 +136,7 @@ void free_of_drive(uint8_t* section)
     std::memcpy(section, &header, sizeof header);
 }
 
-bool copy_window(uint8_t* section, uint32_t length, const init_parameters_to_save& job, nc_err_rec& error)
+Failed copy_window(uint8_t* section, uint32_t length, const init_parameters_to_save& job, nc_err_rec& error)
 {
     nc_init_par_header header;
     std::memcpy(&header, section, sizeof header);
@@ -186,8 +186,8 @@ uint16_t get_ipar_copy_shift(const nc_init_par_block& block, const structure_ran
     return static_cast<uint16_t>(start - block.offset);
 }
 
-bool rzt_cmd_save_init_par(const global_block& manager, const init_parameters_to_save& job, uint32_t& ident,
-                           nc_err_rec& error)
+Failed rzt_cmd_save_init_par(const global_block& manager, const init_parameters_to_save& job, uint32_t& ident,
+                             nc_err_rec& error)
 {
     ident = 0;
     module_model model;

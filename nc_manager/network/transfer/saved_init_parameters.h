@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/state/manager_records.h"
+#include "failed.h"
 #include "init_parameter_module.h"
 
 #include <cstdint>
@@ -37,7 +38,7 @@ struct init_parameters_to_save
 };
 
 /// Saves the parameters into their module. Returns true when that fails.
-bool rzt_cmd_save_init_par(const global_block& manager, const init_parameters_to_save& job, uint32_t& ident,
-                           nc_err_rec& error);
+Failed rzt_cmd_save_init_par(const global_block& manager, const init_parameters_to_save& job, uint32_t& ident,
+                             nc_err_rec& error);
 
 } // namespace nc_manager

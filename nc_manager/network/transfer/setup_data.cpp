@@ -40,7 +40,7 @@ bool find_table(const global_block& manager, const char* name, object_data& tabl
     return true;
 }
 
-bool save_as_table(const module_request& request, DRX40AXIS_typ& setup, uint16_t kind, const char* name)
+Failed save_as_table(const module_request& request, DRX40AXIS_typ& setup, uint16_t kind, const char* name)
 {
     object_data table;
     if (find_table(request.manager, name, table, request.error)) {
@@ -60,8 +60,8 @@ bool save_as_table(const module_request& request, DRX40AXIS_typ& setup, uint16_t
     return stored.parameters == 0 ? request.refuse(error::table_without_parameters) : false;
 }
 
-bool save_in_module(const module_request& request, DRX40AXIS_typ& setup, const structure_range& results,
-                    const char* name)
+Failed save_in_module(const module_request& request, DRX40AXIS_typ& setup, const structure_range& results,
+                      const char* name)
 {
     return rzt_cmd_save_init_par(
         request.manager,
@@ -76,7 +76,7 @@ constexpr structure_range controller{.length = sizeof(axis_controller),
                                      .offset = offsetof(DRX40AXIS_typ, controller)};
 static_assert(jolt_time.offset == 400 && controller.offset == 440 && controller.length == 208);
 
-bool save_results(const module_request& request, DRX40AXIS_typ& setup, uint16_t kind, const char* name)
+Failed save_results(const module_request& request, DRX40AXIS_typ& setup, uint16_t kind, const char* name)
 {
     switch (kind) {
     case setup_kind::table:
@@ -92,7 +92,7 @@ bool save_results(const module_request& request, DRX40AXIS_typ& setup, uint16_t 
 
 } // namespace
 
-bool rzt_save_setup_parameters(const module_request& request)
+Failed rzt_save_setup_parameters(const module_request& request)
 {
     const nc_axis_record& record = *request.requester.axis_record;
     DRX40AXIS_typ& setup = *record.setup_structure;

@@ -21,7 +21,7 @@ table_reading TableParameters::next(nc_err_rec& error)
     return result;
 }
 
-bool TableParameters::convert(table_value& value, nc_err_rec& error) const
+Failed TableParameters::convert(table_value& value, nc_err_rec& error) const
 {
     value = {};
     if (convert_text_to_wr_dat(manager_, par_id(), reader_.value, value.data, value.length) == 0)

@@ -5,6 +5,7 @@
 #include "core/channels/parameter_types.h"
 #include "core/state/manager_records.h"
 #include "core/xml/parameter_table_reader.h"
+#include "failed.h"
 
 #include <cstdint>
 
@@ -39,7 +40,7 @@ public:
 
     table_reading next(nc_err_rec& error);
     /// Converts the current parameter's value for the drive. Returns true when that is impossible.
-    bool convert(table_value& value, nc_err_rec& error) const;
+    Failed convert(table_value& value, nc_err_rec& error) const;
 
     uint16_t par_id() const { return reader_.par_id; }
     const char* value() const { return reader_.value; }

@@ -120,7 +120,7 @@ void for_objects_of(const web_call& call, Action action)
 
 } // namespace
 
-bool build_object_list(web_call& call)
+Failed build_object_list(web_call& call)
 {
     const global_block& manager = call.manager;
     web_state& web = call.web;

@@ -10,7 +10,7 @@
 namespace nc_manager
 {
 
-bool HvcMotionAction_InitParseXmlInput(web_call& call, nc_xml_scan& scan, const char* element)
+Failed HvcMotionAction_InitParseXmlInput(web_call& call, nc_xml_scan& scan, const char* element)
 {
     const web_request& request = call.request;
     const auto refuse = [&](uint16_t number) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/xml/xml_scanner.h"
+#include "failed.h"
 #include "network/web/web_state.h"
 
 #include <cstddef>
@@ -10,7 +11,7 @@ namespace nc_manager
 {
 
 /// Opens the text and checks its element. Returns true when refused, with an error in the call.
-bool HvcMotionAction_InitParseXmlInput(web_call& call, nc_xml_scan& scan, const char* element);
+Failed HvcMotionAction_InitParseXmlInput(web_call& call, nc_xml_scan& scan, const char* element);
 
 /// An attribute that a request may have; one that is missing leaves its value as it is.
 struct request_attribute

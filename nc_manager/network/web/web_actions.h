@@ -2,6 +2,7 @@
 /// the call.
 #pragma once
 
+#include "failed.h"
 #include "network/web/web_state.h"
 
 #include <cstdint>
@@ -13,7 +14,7 @@ using web_action = void(web_call& call, XmlText& answer);
 
 // Objects.
 /// Returns true when there is no memory for the list.
-bool build_object_list(web_call& call);
+Failed build_object_list(web_call& call);
 web_action HvcMotionAction_CreateNcObjList;
 web_action HvcMotionAction_CreateAxisInfo;
 web_action HvcMotionAction_CreateErrorInfo;

@@ -29,7 +29,7 @@ bool is_printable(char character) { return character >= ' ' && character <= '~';
 
 } // namespace
 
-bool release(answer_text& answer)
+Failed release(answer_text& answer)
 {
     char* const text = answer.text;
     answer = {};
@@ -42,7 +42,7 @@ XmlText::~XmlText()
         nc_mem_free(text_);
 }
 
-bool XmlText::make_room(uint32_t count)
+Failed XmlText::make_room(uint32_t count)
 {
     constexpr uint32_t first_size = 1024;
     const uint32_t needed = length_ + count + 1;
@@ -93,7 +93,7 @@ void XmlText::add_value(std::string_view text)
     }
 }
 
-bool XmlText::finish(answer_text& answer)
+Failed XmlText::finish(answer_text& answer)
 {
     if (!make_room(0))
         return true;

@@ -1,6 +1,8 @@
 /// XML text that grows while it is written. Running out of memory is noticed once, at the end.
 #pragma once
 
+#include "failed.h"
+
 #include <cstdint>
 #include <string_view>
 
@@ -15,7 +17,7 @@ struct answer_text
 };
 
 /// Returns true when the memory could not be given back.
-bool release(answer_text& answer);
+Failed release(answer_text& answer);
 
 class XmlText
 {
@@ -33,10 +35,10 @@ public:
 
     uint32_t length() const { return length_; }
     /// Hands the text over. Returns true when there was not enough memory for it.
-    bool finish(answer_text& answer);
+    Failed finish(answer_text& answer);
 
 private:
-    bool make_room(uint32_t count);
+    Failed make_room(uint32_t count);
 
     char* text_ = nullptr;
     uint32_t length_ = 0;
