@@ -135,12 +135,6 @@ void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace)
         write_ncman_err_net_trace(node, record, 0, 0);
 }
 
-void write_and_clear_mod_err_rec(drive_node& node, nc_object& object)
-{
-    write_err_rec(object, node.error_record);
-    node.error_record = no_error;
-}
-
 void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object)
 {
     nc_err_rec& pending = node.channel_state[object.channel].error;

@@ -39,9 +39,6 @@ uint16_t EnterErrorRecord(MC_NC_LIST* manager, DRX40AXIS_typ* axis, const nc_err
 /// trace, once for the node.
 void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace);
 
-/// Enters the pending error record of the node into the object and clears it.
-void write_and_clear_mod_err_rec(drive_node& node, nc_object& object);
-
 /// Enters and clears the error record of the object's channel.
 void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object);
 

@@ -52,16 +52,6 @@ bool WaitPlkCycCommEnable(drive_node& node)
            within_limit(node, error::startup_cyclic_enable_timeout);
 }
 
-bool WaitPlkAcycCommEnable(drive_node& node)
-{
-    const uint32_t state = get_plState_and_write_change_into_net_trace(node);
-    if (plk_state::allows_acyclic(state))
-        return false;
-    if (plk_state::is_starting(state))
-        node.wait_start = RtkReadUsecCounter();
-    return within_limit(node, error::startup_acyclic_enable_timeout);
-}
-
 void WaitForState_NcMod(drive_node& node, wait_function& function, bool delay)
 {
     if (delay)

@@ -21,7 +21,6 @@ uint32_t elapsed(uint32_t since);
 /// A wait function returns true while the wait is not over.
 using wait_function = bool(drive_node& node);
 wait_function WaitPlkCycCommEnable;
-wait_function WaitPlkAcycCommEnable;
 
 /// Call a wait function until it is done; `delay` = wait 5 s first.
 void WaitForState_NcMod(drive_node& node, wait_function& function, bool delay);

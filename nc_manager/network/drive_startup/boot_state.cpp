@@ -404,13 +404,6 @@ void TestBootStateAllNcMod(global_block& manager, uint16_t wanted)
     }
 }
 
-void WriteBootErrorAllNcMod(global_block& manager)
-{
-    for (drive_node& node : nodes(manager))
-        node.init_record = manager.init_record;
-    manager.init_record = {};
-}
-
 bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error)
 {
     if (!takes_part(node) || node.boot_state != boot_state::boot_loader)

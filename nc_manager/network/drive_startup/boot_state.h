@@ -53,9 +53,6 @@ void force_reset_if_configured(drive_node& node);
 /// Nodes in another state than the wanted one get the error.
 void TestBootStateAllNcMod(global_block& manager, uint16_t wanted);
 
-/// The manager's init record becomes that of all nodes.
-void WriteBootErrorAllNcMod(global_block& manager);
-
 /// After a download some drives wait in their boot loader until they are switched off. Returns true when this one does,
 /// or cannot be asked.
 bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error);

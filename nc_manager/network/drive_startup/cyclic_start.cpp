@@ -173,23 +173,6 @@ void BootCycPar_InitDraxisDefaultValues_AllNcMod(global_block& manager)
     });
 }
 
-Failed NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error)
-{
-    boot_parameter_list& list = node.boot_parameters;
-    BootCycPar_InitDraxisDefaultValues_NcMod_Init(node, list);
-    for (uint16_t i = 0; i < list.count; ++i) {
-        boot_parameter& entry = list.entry[i];
-        const Failed failed = entry.type == write_request
-                                  ? write_parameter(node, error, entry.par_id, entry.value, entry.length,
-                                                    usual_retries, entry.channel)
-                                  : read_parameter(node, error, entry.par_id, entry.data, entry.length,
-                                                   usual_retries, entry.channel);
-        if (failed)
-            return true;
-    }
-    return false;
-}
-
 uint16_t BootCycPar_ReadParTestCycComm(drive_node& node, nc_err_rec& error)
 {
     boot_parameter_list& list = node.boot_parameters;

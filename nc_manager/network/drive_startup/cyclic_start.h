@@ -15,11 +15,8 @@ Failed NetworkInit_InitCyclicPlkOperation(drive_node& node, nc_err_rec& error);
 /// Sets the start values on the manager's side.
 void NetworkInit_InitNcManDefaultValues(drive_node& node);
 
-/// Writes the default parameters of the drive over the acyclic channel. Returns true when it fails.
-Failed NetworkInit_InitDraxisDefaultValues(drive_node& node, nc_err_rec& error);
-
-/// These do the same over the cyclic channel: they build the list, do one step of sending it (true = call again), or
-/// send all of it.
+/// These write the default parameters of the drive over the cyclic channel: they build the list, do one step of sending it
+/// (true = call again), or send all of it.
 void BootCycPar_InitDraxisDefaultValues_NcMod_Init(drive_node& node, boot_parameter_list& list);
 bool BootCycPar_InitDraxisDefaultValues_NcMod_Execute(drive_node& node, boot_parameter_list& list,
                                                       nc_err_rec& error);
