@@ -155,7 +155,7 @@ TEST_F(InitParameters, SurviveDamage)
         const std::vector<uint8_t> data(text.begin(), text.end()); // nothing can be read behind it
         nc_err_rec error{};
         const Failed refused = enter_initpar_dat(manager, drive.axis_object, error,
-                                               {data.data(), static_cast<uint32_t>(data.size())}, "start");
+                                                 {data.data(), static_cast<uint32_t>(data.size())}, "start");
         ASSERT_EQ(bool(refused), error.number != 0);
     }
     EXPECT_EQ(std::memcmp(&neighbour, &drive.virtual_axis(), sizeof neighbour), 0);

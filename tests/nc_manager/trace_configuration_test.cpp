@@ -77,7 +77,7 @@ struct TraceConfiguration : testing::Test
     {
         nc_err_rec error{};
         const Failed failed = read_xml_mtc_mutrc(drive.manager, text.c_str(),
-                                               static_cast<uint32_t>(text.size()), configuration, error);
+                                                 static_cast<uint32_t>(text.size()), configuration, error);
         EXPECT_EQ(bool(failed), error.number != 0);
         return error;
     }
@@ -149,7 +149,7 @@ TEST_F(TraceConfiguration, SurvivesAnyTruncation)
         const std::vector<char> exact(text.begin(), text.begin() + static_cast<ptrdiff_t>(length));
         nc_err_rec error{};
         const Failed refused = read_xml_mtc_mutrc(drive.manager, exact.data(), static_cast<uint32_t>(length),
-                                                configuration, error);
+                                                  configuration, error);
         EXPECT_TRUE(refused || length > text.rfind("</Trace>")) << length;
     }
     EXPECT_EQ(read(text).number, 0);
