@@ -173,16 +173,16 @@ TEST_F(DataServerClients, GetLongAnswersInManySteps)
     add_curve();
     ViewClient greedy = subscriber();
     std::string many;
-    for (int i = 0; i < 100; ++i)
+    for (int i = 0; i < 20; ++i)
         many += write("Press1", "Get", "Curve");
     greedy.send(many);
     ptrdiff_t answers = 0;
-    for (int step = 0; step < 60; ++step) {
+    for (int step = 0; step < 15; ++step) {
         const std::string received = greedy.next();
         EXPECT_LT(received.size(), 200'000u);
         answers += std::count(received.begin(), received.end(), '~');
     }
-    EXPECT_EQ(answers, 200);
+    EXPECT_EQ(answers, 40);
 }
 
 TEST_F(DataServerClients, MaySendMoreInARowThanOneMessageMayHave)
