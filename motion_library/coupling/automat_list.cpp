@@ -25,7 +25,8 @@ constexpr int entries_of(AutomatPart part)
 } // namespace
 
 AutomatList::AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Entering entering)
-    : list_(list), slave_(slave), object_(object_of(&slave)), entering_(entering)
+    : list_(list), slave_(slave), object_(object_of(&slave)), entering_(entering),
+      drive_lock_(object_.automat.lock)
 {}
 
 bool AutomatList::has_room(AutomatPart part) const { return longest_list - list_.count() > entries_of(part); }
@@ -136,7 +137,11 @@ bool AutomatList::end_change()
     return std::exchange(locked_, false);
 }
 
-AutomatList& AutomatList::lock(uint8_t mode) { return enter(Slot::automat_lock, mode); }
+AutomatList& AutomatList::lock(uint8_t mode)
+{
+    drive_lock_ = mode;
+    return enter(Slot::automat_lock, mode);
+}
 
 AutomatList& AutomatList::set_signals(uint8_t signals) { return enter(Slot::automat_set_signal, signals); }
 
@@ -158,6 +163,7 @@ AutomatList& AutomatList::reset_common()
     reload_common_shadow(object_.automat, *object_.autParDefaults);
     drive_state_ = 0; // the reset chooses these
     drive_event_ = 0;
+    drive_lock_ = automat_lock::none;
     return enter(Slot::automat_reset, reset_common_part);
 }
 

@@ -161,6 +161,15 @@ public:
         return enter(parameter.slot, value, shadow, entering);
     }
 
+    /// Enters one of the values that a lock holds back. One that still waits there is in its shadow, but not in force: without a
+    /// lock it is entered again.
+    template <class Record, class Value>
+    AutomatList& set_in_force(AutomatParameter<Record, Value> parameter, std::type_identity_t<Value> value)
+    {
+        const bool in_doubt = object_.automat.wasLocked && !is_locked() && entering_ == Entering::changes;
+        return set(parameter, value, in_doubt ? Entering::everything : entering_);
+    }
+
     /// Enters the events of the chosen state, from its event 0 on.
     AutomatList& events(std::initializer_list<AutomatEvent>);
     /// Enters the source of the master position. A drive on a CAN bus gets it every time.
@@ -173,6 +182,8 @@ public:
     AutomatList& begin_change(uint8_t lock_mode);
     /// Returns whether there was a change; the lock is released then.
     bool end_change();
+    /// Returns whether the drive holds back what is entered next.
+    bool is_locked() const { return (held_lock_ | drive_lock_) != automat_lock::none; }
 
     // These are entered in any case.
     AutomatList& lock(uint8_t mode);
@@ -227,6 +238,7 @@ private:
     bool event_chosen_ = false;
     int drive_state_ = unknown; ///< what the drive has chosen at the present end of the list
     int drive_event_ = unknown;
+    uint8_t drive_lock_; ///< what the drive has at the present end of the list
     uint8_t held_lock_ = automat_lock::none;
     bool locked_ = false;
 };

@@ -14,14 +14,19 @@ namespace motion_library
 namespace
 {
 
-/// A start at a speed leaves that speed in the drive as the one of its direction.
-void void_overwritten_speeds(McObj& object, uint16_t count)
+/// Notes what the entries change beside their own shadows. A start at a speed leaves that speed in the drive as the one of
+/// its direction.
+void note_further_changes(McObj& object, uint16_t count)
 {
     for (const par_entry_shadow& entry : std::span(object.parArray.entry, count)) {
-        if (entry.par_id == par_id(object, Slot::start_positive))
+        if (entry.par_id == par_id(object, Slot::start_positive)) {
             void_shadow(object.shadow.shadowSpeedPos);
-        else if (entry.par_id == par_id(object, Slot::start_negative))
+        } else if (entry.par_id == par_id(object, Slot::start_negative)) {
             void_shadow(object.shadow.shadowSpeedNeg);
+        } else if (entry.par_id == par_id(object, Slot::automat_lock)) {
+            object.automat.lock = entry.value[0];
+            object.automat.wasLocked |= entry.value[0] != 0;
+        }
     }
 }
 
@@ -150,7 +155,7 @@ Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_
     }
     keeps_list_lock_ = true;
     await_list_answer(object);
-    void_overwritten_speeds(object, count_);
+    note_further_changes(object, count_);
     return Sent::accepted;
 }
 

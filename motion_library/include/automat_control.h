@@ -10,8 +10,8 @@
 
 /// Writes, starts and halts the automat, all in one. `InitAutData` sends every value, but no events while the automat
 /// runs. Unless the slave is coupled, `Enable` resets the signals and the lock. An input that is set when `Enable`
-/// rises counts as an edge, so clear `Start` before enabling the block again. `Start` keeps the start position as it
-/// was written: write the data again if a periodic master may have travelled 2^31 drive units since.
+/// rises counts as an edge, so clear `Start` before enabling the block again. While `LockMode` is set no new factors take effect,
+/// also when `DataInitialized` shows and at a start.
 struct MC_KQ_AutControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_AutControl";

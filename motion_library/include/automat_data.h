@@ -21,8 +21,7 @@ struct CamAutCommon_typ
     int32_t StartPositionDrive; ///< see `start_position_in_drive_units`
     float StartInterval;        ///< the start position comes again after this; below 1 it counts as 1
     /// The places within the interval for the events `relative_start_1` to `4`; [0] is 0. They must not fall from [1]
-    /// to [4]: repeat the last one that is in use. The drive refuses an interval below the places that it has: write
-    /// smaller places first, or reset the common part.
+    /// to [4]: repeat the last one that is in use.
     float RelStartPosition[5];
     uint8_t StartState;
     float StartDistance; ///< into the start state's cam; -1 drive unit takes the slave over at its speed
@@ -58,7 +57,7 @@ struct CamAutState_typ
     float CompSlaveDistance;
     uint16_t InitialRepetitions; ///< 0 leaves them as they are
     uint16_t Repetitions;
-    float MasterEntryDistance;
+    float MasterEntryDistance; ///< into the cam; `MC_KQ_InitAutData` takes it only with a compensation
     uint16_t CompLimits; ///< not 0: the following eight limit the compensation, in place of the axis's limits
     float CompMinMasterDistance;
     float CompMinSlaveDistance;
@@ -119,7 +118,8 @@ struct MC_KQ_InitAutData_typ
     uint8_t MasterListLockKey;
     uint8_t MasterSendLockKey;
     uint8_t ReceiveLockKey;
-    uint8_t reserved_2103[13];
+    bool HasReset; ///< the automat is empty but for what this block has written since
+    uint8_t reserved_2104[12];
     bool Execute; ///< in
     bool Done;    ///< out
     bool Busy;    ///< out
@@ -176,7 +176,8 @@ struct MC_KQ_InitAutPar_typ
 };
 MOTION_BLOCK(MC_KQ_InitAutPar);
 
-/// Writes one state without its events. Its entry distance becomes 0.
+/// Writes one state without its events. Its entry distance becomes 0. The limits of its compensation stay as they are unless
+/// `CompLimits` is 1.
 struct MC_KQ_InitAutState_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAutState";

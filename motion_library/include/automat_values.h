@@ -81,7 +81,8 @@ inline constexpr uint8_t both_absolute = 40;   ///< both distances are positions
 inline constexpr uint8_t master_interval = 41; ///< as `both_absolute`, the master's within the start interval
 } // namespace compensation_mode
 
-/// `LockMode`: when the factors, distances and master speed that are written while the automat runs take effect.
+/// `LockMode`: when the factors, distances and master speed that are written while the automat runs take effect. They wait as long
+/// as a lock is set. Once it is released, the next start of the automat takes them in any case.
 namespace automat_lock
 {
 inline constexpr uint8_t none = 0;             ///< each by itself, when its state is entered next

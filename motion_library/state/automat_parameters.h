@@ -61,6 +61,8 @@ struct CamAutParShadow
     uint16_t slaveFactorParId;
     uint16_t eventParId[4];
     uint16_t slaveLatchParId;
+    uint8_t lock;   ///< one of `automat_lock`, as it is now
+    bool wasLocked; ///< since the last reset, so written values may still wait in the drive
     CamAutStateShadow state[automat_states];
 };
 

@@ -47,17 +47,9 @@ inline bool may_start(const McObj& slave)
     return std::ranges::find(states, slave.axisState) != std::end(states);
 }
 
-/// Returns false when a gear, a cam block or a reset has written the automat last, or has begun to.
-inline bool has_user_data(const McObj& slave)
-{
-    constexpr uint16_t writers[] = {0,
-                                    fb_id::MC_KQ_AutControl,
-                                    fb_id::MC_KQ_InitAutEvent,
-                                    fb_id::MC_KQ_InitAutPar,
-                                    fb_id::MC_KQ_InitAutState,
-                                    fb_id::MC_KQ_InitAutData};
-    return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
-}
+/// Enters the command, `ncSTART` or `automat_restart`, with all that goes before it but the `ShiftReset`. The automat starts with
+/// the values that were written last, unless a lock is set.
+void add_start(AutomatList&, DRX40AXIS_typ& slave, uint16_t command, float deceleration);
 
 template <class Block>
 constexpr BlockRules<Block> run_rules(uint16_t fb_id)

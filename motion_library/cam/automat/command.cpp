@@ -125,18 +125,6 @@ bool show_values(Block& block)
 
 // ---- Commands
 
-/// A master with a period may have passed the start position since it was written.
-void add_start(const Block& block, AutomatList& automat)
-{
-    const McObj& slave = object_of(block.SlaveLatch);
-    if (slave.axisState == state_torque_control)
-        leave_torque_control(automat.list(), *block.SlaveLatch, block.DriveDeceleration);
-    const MasterLink master = published_master(block.SlaveLatch);
-    if (slave.coupling.autMasterAxis != nullptr && master.units().period != 0)
-        automat.set(aut::start_position, master.start_position(slave.coupling.autStartPosInPeriod));
-    automat.command(ncSTART);
-}
-
 /// Returns 0, or why the commands that wait can't be sent.
 uint16_t refusal(const Block& block, bool has_signals)
 {
@@ -170,18 +158,15 @@ Step send_pending_commands(Call& call, Block& block)
     const bool restarts = edge::waits(block.RestartLatch);
     const bool locks = edge::waits(block.LockLatch);
     AutomatList automat(list, call.axis());
-    std::optional<ShiftReset> shifts;
-    if (starts) {
-        if (!(shifts = ResetPhaseAndOffsetShift(&call.axis(), list)))
-            return Step::wait;
-        add_start(block, automat);
-    }
-    if (edge::waits(block.StopLatch))
-        automat.command(ncSTOP);
-    if (restarts)
-        automat.command(automat_restart);
     if (locks)
         automat.lock(block.LockMode);
+    std::optional<ShiftReset> shifts;
+    if (starts && !(shifts = ResetPhaseAndOffsetShift(&call.axis(), list)))
+        return Step::wait;
+    if (starts || restarts)
+        add_start(automat, call.axis(), starts ? ncSTART : automat_restart, block.DriveDeceleration);
+    if (edge::waits(block.StopLatch))
+        automat.command(ncSTOP);
     if (set != 0)
         automat.set_signals(set);
     if (reset != 0)

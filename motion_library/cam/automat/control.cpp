@@ -136,17 +136,8 @@ void add_state(const Block& block, AutomatList& automat, DataWriter& writer)
     const CamAutState_typ& state = block.Data.State[block.NextState];
     writer.choose(block.NextState, state);
     automat.enter_indices();
-    if (block.NextState != 0) {
-        writer.state_master(state);
-        writer.cam(state);
-        writer.compensation(state);
-        writer.distances(state);
-        writer.initial_repetitions(state);
-        automat.set(aut::repetitions, state.Repetitions);
-        writer.entry_distance(state);
-        if (state.CompLimits != 0)
-            writer.own_limits(state);
-    }
+    if (block.NextState != 0)
+        writer.parameters(state, PlainEntry::as_written);
     for (uint8_t index = 0; index < automat_events && !is_active(block) && state.Skip == 0; ++index)
         writer.event(index, state.Event[index]);
 }
@@ -168,10 +159,11 @@ Step send_part(Call& call, Block& block)
         add_state(block, automat, writer);
     if (!writer.all_converted())
         return call.fail(error::input_parameter_invalid);
-    return send_data(call, list, data_answer, [&] {
+    const bool changes_data = has_own_data(call.object());
+    return send_data(call, list, data_answer, changes_data, [&] {
         const CamAutCommon_typ& common = block.Data.Common;
-        if (McObj& slave = call.object(); slave.autParFbId != 0 && !has_own_data(slave))
-            distrust_states(slave);
+        if (is_common && !changes_data && call.object().autParFbId != 0)
+            distrust_states(call.object());
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;
@@ -188,6 +180,7 @@ Step send_next_state(Call& call, Block& block)
         ++block.NextState;
     if (block.NextState < automat_states)
         return send_part(call, block);
+    call.object().autParFbId = call.fb_id();
     call.release_list();
     block.DataInitialized = true;
     call.report(MC_TRC_FB_DONE);
@@ -241,11 +234,8 @@ Step send_pending_commands(Call& call, Block& block)
     std::optional<ShiftReset> shifts;
     if (starts && !(shifts = ResetPhaseAndOffsetShift(&call.axis(), list)))
         return Step::wait;
-    if (starts || restarts) {
-        if (call.object().axisState == state_torque_control)
-            leave_torque_control(list, call.axis(), deceleration_of(block));
-        automat.command(starts ? ncSTART : automat_restart);
-    }
+    if (starts || restarts)
+        add_start(automat, call.axis(), starts ? ncSTART : automat_restart, deceleration_of(block));
     if (list.count() == 0)
         return Step::wait;
 

@@ -23,6 +23,17 @@ bool is_shift_generator(uint16_t par_id)
 
 } // namespace
 
+bool has_user_data(const McObj& slave)
+{
+    constexpr uint16_t writers[] = {0,
+                                    fb_id::MC_KQ_AutControl,
+                                    fb_id::MC_KQ_InitAutEvent,
+                                    fb_id::MC_KQ_InitAutPar,
+                                    fb_id::MC_KQ_InitAutState,
+                                    fb_id::MC_KQ_InitAutData};
+    return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
+}
+
 bool has_own_data(const McObj& slave)
 {
     return slave.autParFbId == fb_id::MC_KQ_InitAutData || slave.autParFbId == fb_id::MC_KQ_AutControl;
@@ -98,17 +109,23 @@ void DataWriter::start_mode(const CamAutCommon_typ& common)
         automat_.set(aut::start_mode, common.StartMode & ~start_position_in_drive_units);
 }
 
+/// At no time may the drive have a place beyond its interval.
 void DataWriter::intervals(const CamAutCommon_typ& common)
 {
-    automat_.set(aut::start_interval, of_master(common.StartInterval));
+    const int32_t interval = of_master(common.StartInterval);
+    const bool shrinks = interval < object_of(link_.slave).automat.startInterval;
+    if (!shrinks)
+        automat_.set(aut::start_interval, interval);
     for (uint8_t number = 1; number < std::size(common.RelStartPosition); ++number)
         automat_.relative_start(number, of_master(common.RelStartPosition[number]));
+    if (shrinks)
+        automat_.set(aut::start_interval, interval);
 }
 
 void DataWriter::start_distance_and_speed(const CamAutCommon_typ& common)
 {
     automat_.set(aut::start_distance, of_master(common.StartDistance));
-    automat_.set(aut::max_master_speed, finite(link_.to_speed(common.MaxMasterSpeed)));
+    automat_.set_in_force(aut::max_master_speed, finite(link_.to_speed(common.MaxMasterSpeed)));
 }
 
 void DataWriter::additive_axes(uint16_t master, uint16_t slave, Entering entering)
@@ -143,6 +160,35 @@ void DataWriter::choose(uint8_t index, const CamAutState_typ& state)
     automat_.state(index);
 }
 
+void DataWriter::parameters(const CamAutState_typ& state, PlainEntry plain)
+{
+    if (state.CamDataIndex == cam_index::none) { // the drive would refuse what else an unused state may hold
+        automat_.set(aut::cam, cam_index::none);
+        return;
+    }
+    state_master(state);
+    cam(state);
+    initial_repetitions(state);
+    automat_.set(aut::repetitions, state.Repetitions);
+
+    constexpr uint8_t none = compensation_mode::none;
+    const uint8_t drive_mode = shadow()->compMode;
+    if (state.CompMode != none || drive_mode != none)
+        compensation(state);
+    const bool keeps_none = runs_ && drive_mode == none;
+    if (plain == PlainEntry::as_written || (state.CompMode != none && !keeps_none))
+        entry_distance(state);
+    else if (!runs_)
+        automat_.set(aut::entry_distance, 0);
+    if (state.CompMode == none)
+        return;
+    distances(state);
+    if (state.CompLimits != 0)
+        own_limits(state);
+    else
+        default_limits();
+}
+
 void DataWriter::state_master(const CamAutState_typ& state)
 {
     if (!runs_)
@@ -152,14 +198,15 @@ void DataWriter::state_master(const CamAutState_typ& state)
 void DataWriter::cam(const CamAutState_typ& state)
 {
     automat_.set(aut::cam, state.CamDataIndex);
-    automat_.set(aut::master_factor, state.MasterFactor).set(aut::slave_factor, state.SlaveFactor);
+    automat_.set_in_force(aut::master_factor, state.MasterFactor)
+        .set_in_force(aut::slave_factor, state.SlaveFactor);
 }
 
 /// The drive refuses 0.
 void DataWriter::initial_repetitions(const CamAutState_typ& state)
 {
     if (state.InitialRepetitions != 0)
-        automat_.set(aut::initial_repetitions, state.InitialRepetitions);
+        automat_.set_in_force(aut::initial_repetitions, state.InitialRepetitions);
 }
 
 void DataWriter::compensation(const CamAutState_typ& state)
@@ -170,8 +217,8 @@ void DataWriter::compensation(const CamAutState_typ& state)
 
 void DataWriter::distances(const CamAutState_typ& state)
 {
-    automat_.set(aut::master_distance, of_master(state.CompMasterDistance));
-    automat_.set(aut::slave_distance, of_slave(state.CompSlaveDistance));
+    automat_.set_in_force(aut::master_distance, of_master(state.CompMasterDistance));
+    automat_.set_in_force(aut::slave_distance, of_slave(state.CompSlaveDistance));
 }
 
 void DataWriter::entry_distance(const CamAutState_typ& state)

@@ -17,7 +17,11 @@ constexpr bool is_coupled_by_block(uint16_t axis_state)
     return axis_state == state_gear_coupling || axis_state == state_cam_coupling;
 }
 
-/// Returns whether `MC_KQ_InitAutData` may rely on the shadows, and send only what differs from them.
+/// Returns false when a gear, a cam block or a reset has written the automat last, or when a first record is not complete.
+bool has_user_data(const McObj& slave);
+
+/// Returns whether the automat holds a whole record. `MC_KQ_InitAutData` may rely on the shadows then, and send only what
+/// differs from them.
 bool has_own_data(const McObj& slave);
 
 /// Makes the shadows of all states differ from whatever is written next. It is for a writer that takes the automat over
@@ -27,6 +31,13 @@ void distrust_states(McObj& slave);
 /// Checks the common part of a record that has just been copied, finds its master and raises a short interval to 1. Returns 0 or
 /// an error.
 uint16_t take_common_part(CamAutCommon_typ&, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master);
+
+/// Where a state without a compensation enters its cam.
+enum class PlainEntry : uint8_t
+{
+    at_begin,
+    as_written
+};
 
 class DataWriter
 {
@@ -51,6 +62,8 @@ public:
 
     /// Chooses a state, whose master gives the units from then on.
     void choose(uint8_t index, const CamAutState_typ&);
+    /// Enters all that the chosen state needs beside its events.
+    void parameters(const CamAutState_typ&, PlainEntry);
     void state_master(const CamAutState_typ&);
     void cam(const CamAutState_typ&);
     void initial_repetitions(const CamAutState_typ&);
@@ -91,22 +104,31 @@ Step link_master(BlockCall<Block>& call, uint16_t master_par_id, uint8_t next_st
     return transfer_master(call, master_par_id, [&] { return call.go(next_state); });
 }
 
-/// Sends a list of automat data. The automat is this block's when the manager has accepted it, and `accepted` is called.
-/// One that is unfinished stays so until the drive has taken the list.
+/// Sends a list of automat data, and calls `accepted` when the manager has accepted it. `changes_data` tells that the automat
+/// holds the user's data already: it can be started whatever becomes of the list. Any other automat is unfinished until the
+/// drive has taken the last list.
 template <class Block, class Accepted>
-Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state, Accepted accepted)
+Step send_data(BlockCall<Block>& call, ParameterList& list, uint8_t answer_state, bool changes_data,
+               Accepted accepted)
 {
     const Step step = call.send(list, ListKind::setup, answer_state);
     if (call.kept.State == answer_state) {
         accepted();
-        if (call.object().autParFbId != unfinished_writer)
-            call.object().autParFbId = call.fb_id();
+        call.object().autParFbId = changes_data ? call.fb_id() : unfinished_writer;
     }
     return step;
 }
 
+/// The drive has taken all data of the block: from now on the automat can be started.
+template <class Block>
+Step data_done(BlockCall<Block>& call)
+{
+    call.object().autParFbId = call.fb_id();
+    return call.done();
+}
+
 /// Does the state that waits for a list of automat data. The block keeps the list lock, so that nobody writes or starts
-/// the automat before its next list. An automat that it has reset is the block's only now.
+/// the automat before its next list.
 template <class Block>
 Step after_data(BlockCall<Block>& call, uint8_t next_state)
 {
@@ -116,8 +138,7 @@ Step after_data(BlockCall<Block>& call, uint8_t next_state)
     case ListAnswer::error: return call.fail(error::input_parameter_invalid);
     default: break;
     }
-    call.object().autParFbId = call.fb_id();
-    return next_state == done_state ? call.done() : call.go(next_state);
+    return next_state == done_state ? data_done(call) : call.go(next_state);
 }
 
 } // namespace motion_library::automat

@@ -64,7 +64,7 @@ bool may_be_written(const McObj& slave)
 Step take_inputs(Call& call, Block& block)
 {
     block.MasterLatch = nullptr;
-    block.DriveLocked = false;
+    block.DriveLocked = block.HasReset = false;
     if (!may_be_written(call.object()))
         return call.fail(error::init_axis_coupling_active);
     const Selection selection = {block.CommonSelect, block.StateSelect, block.EventSelect,
@@ -103,25 +103,6 @@ void add_common_part(const Block& block, const MasterLink& master, AutomatList& 
     writer.sources(common);
 }
 
-void add_parameters(const CamAutState_typ& state, const CamAutStateShadow& drive, AutomatList& automat,
-                    DataWriter& writer)
-{
-    writer.state_master(state);
-    writer.cam(state);
-    writer.initial_repetitions(state);
-    automat.set(aut::repetitions, state.Repetitions);
-    if (state.CompMode != compensation_mode::none || drive.compMode != compensation_mode::none)
-        writer.compensation(state);
-    if (state.CompMode == compensation_mode::none)
-        return;
-    writer.distances(state);
-    writer.entry_distance(state);
-    if (state.CompLimits != 0)
-        writer.own_limits(state);
-    else
-        writer.default_limits();
-}
-
 /// Goes on in the state that `at` names. Returns false when the list is full.
 bool add_state(const Block& block, Progress& at, AutomatList& automat, DataWriter& writer)
 {
@@ -135,7 +116,7 @@ bool add_state(const Block& block, Progress& at, AutomatList& automat, DataWrite
         if (!automat.has_room(AutomatPart::state))
             return false;
         if (at.state != 0 && selection.has_parameters())
-            add_parameters(state, drive, automat, writer);
+            writer.parameters(state, PlainEntry::at_begin);
         at.event = 0;
     }
     for (; at.event < automat_events; ++at.event) {
@@ -174,9 +155,12 @@ Step send_next_list(Call& call, Block& block)
         return Step::wait;
     if (!may_be_written(call.object()))
         return call.fail(error::init_axis_coupling_active);
-    if (!has_own_data(call.object())) {
+    const bool changes_data = has_own_data(call.object());
+    if (!changes_data && !block.HasReset) {
         AutomatList(list, call.axis()).reset(automat_states);
-        return call.send(list, ListKind::setup, part_answer);
+        const Step step = call.send(list, ListKind::setup, part_answer);
+        block.HasReset = block.State == part_answer;
+        return step;
     }
 
     const Selection selection = selection_of(block);
@@ -203,9 +187,9 @@ Step send_next_list(Call& call, Block& block)
     };
     if (list.count() == 0) {
         publish_master();
-        return call.done();
+        return data_done(call);
     }
-    return send_data(call, list, last ? last_answer : part_answer, [&] {
+    return send_data(call, list, last ? last_answer : part_answer, changes_data, [&] {
         publish_master();
         store(at, block);
         block.DriveLocked = selection.lock_mode != automat_lock::none;

@@ -20,6 +20,9 @@ enum : uint8_t
     waiting = 20
 };
 
+/// Returns whether the automat holds data of the user's, whole or in parts, that a refused list only leaves as they are.
+bool changes_parts(const McObj& slave) { return slave.autParFbId != 0 && has_user_data(slave); }
+
 // ---- The common part
 
 Step take_inputs(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block)
@@ -54,6 +57,8 @@ Step send(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block, Au
     DataWriter writer(automat, master, false);
     automat.master(master.source());
     writer.start_position(block.DriveStartPosition);
+    for (const uint8_t number : {1, 2, 3, 4})
+        automat.relative_start(number, 0); // the interval may be shorter than the places that the drive has
     automat.set(aut::start_interval, block.DriveStartInterval).set(aut::start_state, block.StartStateLatch);
     automat.set(aut::start_distance, block.DriveStartDistance)
         .set(aut::max_master_speed, block.DriveMasterSpeed);
@@ -61,10 +66,8 @@ Step send(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block, Au
     automat.set(aut::slave_factor_source, block.SlaveFactorLatch);
     for (const uint8_t number : {1, 2, 3, 4})
         automat.event_source(number, number == 1 ? block.EventLatch : 0);
-    for (const uint8_t number : {1, 2, 3, 4})
-        automat.relative_start(number, 0);
     automat.set(aut::slave_latch_source, block.SlaveLatchParIDLatch);
-    return send_data(call, automat.list(), waiting,
+    return send_data(call, automat.list(), waiting, changes_parts(call.object()),
                      [&] { publish(master, block.DriveStartPosition, block.DriveMasterSpeed); });
 }
 
@@ -120,7 +123,7 @@ Step send(BlockCall<MC_KQ_InitAutState_typ>& call, MC_KQ_InitAutState_typ& block
         if (state.CompLimits > 1 || !writer.all_converted())
             return call.fail(error::input_parameter_invalid);
     }
-    return send_data(call, automat.list(), waiting, [] {});
+    return send_data(call, automat.list(), waiting, changes_parts(call.object()), [] {});
 }
 
 // ---- An event
@@ -141,7 +144,7 @@ Step send(BlockCall<MC_KQ_InitAutEvent_typ>& call, MC_KQ_InitAutEvent_typ& block
     automat.state(block.StateIndexLatch).event(block.EventIndexLatch);
     automat.set(aut::type, event.Type).set(aut::attribute, event.Attribute);
     automat.set(aut::action, event.Action).set(aut::next_state, event.NextState);
-    return send_data(call, automat.list(), waiting, [] {});
+    return send_data(call, automat.list(), waiting, changes_parts(call.object()), [] {});
 }
 
 // ---- The reset

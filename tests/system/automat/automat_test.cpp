@@ -1,9 +1,7 @@
 // An automat of the user's own, written and commanded in both ways, on the emulated drive.
 
-#include "cams.h"
-#include "coupled_axes.h"
+#include "own_automat.h"
 
-#include "automat_control.h"
 #include "cam_in_out.h"
 #include "gears.h"
 
@@ -13,61 +11,6 @@ using namespace std::chrono_literals;
 
 namespace
 {
-
-/// State 1 is a gear of 2, which signal 2 changes for state 2, a gear of 1.
-CamAutData_typ two_gears(DRX40AXIS_typ* master)
-{
-    using namespace automat_event;
-    CamAutData_typ data = {
-        .Common = {.Master = master, .StartPosition = 100, .StartInterval = 1000, .MaxMasterSpeed = 5000}};
-    data.State[0].Event[0] = {.Type = start_position, .NextState = 1};
-    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 1000, .SlaveFactor = 2000};
-    data.State[1].Event[0] = {.Type = signal_2, .Attribute = event_attribute::at_state_end, .NextState = 2};
-    data.State[1].Event[1] = {.Type = state_end, .Attribute = event_attribute::at_state_end, .NextState = 1};
-    data.State[2] = {.CamDataIndex = cam_index::line, .MasterFactor = 1000, .SlaveFactor = 1000};
-    data.State[2].Event[0] = {.Type = state_end, .Attribute = event_attribute::at_state_end, .NextState = 2};
-    return data;
-}
-
-class OwnAutomat : public CoupledAxes
-{
-protected:
-    using CoupledAxes::CoupledAxes;
-
-    template <class Block>
-    uint16_t execute(Block block)
-    {
-        return execute_to_result(plc, block);
-    }
-
-    uint16_t write_data()
-    {
-        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
-                                             .StateSelect = automat_select::all,
-                                             .EventSelect = automat_select::all,
-                                             .AutData = &data});
-    }
-
-    void enable_command()
-    {
-        use(command);
-        raise(command.Enable);
-        ASSERT_TRUE(until([&] { return command.Valid; })) << command.ErrorID;
-    }
-
-    void start_by_command()
-    {
-        enable_command();
-        pulse(command.Start);
-        ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
-    }
-
-    template <class Block>
-    void expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written);
-
-    CamAutData_typ data = two_gears(master);
-    MC_KQ_AutCommand_typ command = {.Slave = slave};
-};
 
 struct OwnAutomatOverNetwork : OwnAutomat
 {
@@ -82,6 +25,13 @@ struct OwnAutomatOfRotarySlave : OwnAutomat
 struct OwnAutomatOfRotaryMaster : OwnAutomat
 {
     OwnAutomatOfRotaryMaster() : OwnAutomat({.master_axis = {.period = 3600}}) {}
+};
+
+/// The writer finds the manager busy in most of its calls, so it can't send a list as soon as the last one is done.
+struct OwnAutomatOfBusyManager : OwnAutomat
+{
+    template <class Block>
+    void expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written);
 };
 
 } // namespace
@@ -489,9 +439,8 @@ TEST_F(OwnAutomat, ACouplingThatNeverSentItsProgramDoesNotHideWhatTheDriveStillH
     EXPECT_FALSE(slave.has_errors()) << slave.first_error();
 }
 
-/// The writer finds the manager busy in most of its calls, so it can't send a list as soon as the last one is done.
 template <class Block>
-void OwnAutomat::expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written)
+void OwnAutomatOfBusyManager::expect_start_after_all_lists(Block& writer, bool& trigger, const bool& written)
 {
     for (int state = 3; state < 15; ++state)
         data.State[state] = data.State[1];
@@ -513,7 +462,7 @@ void OwnAutomat::expect_start_after_all_lists(Block& writer, bool& trigger, cons
     EXPECT_EQ(slave.position(), 3000) << "error " << command.ErrorID;
 }
 
-TEST_F(OwnAutomat, NothingComesBetweenTheListsOfOneRecord)
+TEST_F(OwnAutomatOfBusyManager, NothingComesBetweenTheListsOfOneRecord)
 {
     MC_KQ_InitAutData_typ init = {.Slave = slave,
                                   .StateSelect = automat_select::all,
@@ -523,7 +472,7 @@ TEST_F(OwnAutomat, NothingComesBetweenTheListsOfOneRecord)
     expect_start_after_all_lists(init, init.Execute, init.Done);
 }
 
-TEST_F(OwnAutomat, NothingComesBetweenTheListsOfControl)
+TEST_F(OwnAutomatOfBusyManager, NothingComesBetweenTheListsOfControl)
 {
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
     expect_start_after_all_lists(control, control.InitAutData, control.DataInitialized);

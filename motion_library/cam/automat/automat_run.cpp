@@ -1,0 +1,57 @@
+#include "cam/automat/automat_run.h"
+
+#include "coupling/master_link.h"
+#include "single_axis/moves/limits.h"
+
+namespace motion_library::automat
+{
+
+namespace
+{
+
+/// A master with a period may have passed the start position since it was written.
+void add_start_position(AutomatList& automat, DRX40AXIS_typ& slave)
+{
+    const CouplingState& coupling = object_of(&slave).coupling;
+    const MasterLink master = published_master(&slave);
+    if (coupling.autMasterAxis != nullptr && master.units().period != 0)
+        automat.set(aut::start_position, master.start_position(coupling.autStartPosInPeriod));
+}
+
+/// Has the values take effect that an earlier lock still holds back. The drive does so when it changes the state, but it
+/// begins in the start state without a change, so that one gets its values once more.
+void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
+{
+    if (!drive.wasLocked || automat.is_locked())
+        return;
+    automat.lock(automat_lock::until_next_state).lock(automat_lock::none);
+    if (drive.startState == 0 || drive.startState >= automat_states)
+        return;
+    const CamAutStateShadow& first = drive.state[drive.startState];
+    if (first.masterFactor < 1) // nobody knows what the drive has there
+        return;
+    automat.set_in_force(aut::max_master_speed, drive.maxMasterSpeed).state(drive.startState);
+    automat.set_in_force(aut::master_factor, first.masterFactor)
+        .set_in_force(aut::slave_factor, first.slaveFactor);
+    if (first.initialRepetitions != 0)
+        automat.set_in_force(aut::initial_repetitions, first.initialRepetitions);
+    if (first.compMode != compensation_mode::none)
+        automat.set_in_force(aut::master_distance, first.compMasterDistance)
+            .set_in_force(aut::slave_distance, first.compSlaveDistance);
+}
+
+} // namespace
+
+void add_start(AutomatList& automat, DRX40AXIS_typ& slave, uint16_t command, float deceleration)
+{
+    const McObj& object = object_of(&slave);
+    if (object.axisState == state_torque_control)
+        leave_torque_control(automat.list(), slave, deceleration);
+    if (command == ncSTART) {
+        add_start_position(automat, slave);
+        release_held_values(automat, object.automat);
+    }
+    automat.command(command);
+}
+
+} // namespace motion_library::automat
