@@ -129,6 +129,7 @@ void add_common_part(const Block& block, AutomatList& automat, DataWriter& write
     writer.additive_axes(common.AddMasterParID, common.AddSlaveParID, Entering::everything);
     writer.sources(common);
     writer.start_mode(common);
+    writer.release_state_masters(block.Data);
 }
 
 void add_state(const Block& block, AutomatList& automat, DataWriter& writer)

@@ -160,6 +160,17 @@ void DataWriter::choose(uint8_t index, const CamAutState_typ& state)
     automat_.state(index);
 }
 
+void DataWriter::release_state_masters(const CamAutData_typ& data)
+{
+    const CamAutStateShadow* const drive = object_of(link_.slave).automat.state;
+    for (uint8_t index = 1; index < automat_states && !runs_; ++index) {
+        const CamAutState_typ& state = data.State[index];
+        const uint16_t next = state.CamDataIndex != cam_index::none ? state.MasterParID : 0;
+        if (state.Skip == 0 && drive[index].masterParId != 0 && drive[index].masterParId != next)
+            automat_.state(index).set(aut::state_master, 0);
+    }
+}
+
 void DataWriter::parameters(const CamAutState_typ& state, PlainEntry plain)
 {
     if (state.CamDataIndex == cam_index::none) { // the drive would refuse what else an unused state may hold

@@ -60,6 +60,9 @@ public:
     void additive_axes(uint16_t master, uint16_t slave, Entering);
     void sources(const CamAutCommon_typ&);
 
+    /// Takes back the masters of single states that the record does not leave them, before it gives any state another one:
+    /// the drive follows only a few at a time.
+    void release_state_masters(const CamAutData_typ&);
     /// Chooses a state, whose master gives the units from then on.
     void choose(uint8_t index, const CamAutState_typ&);
     /// Enters all that the chosen state needs beside its events.

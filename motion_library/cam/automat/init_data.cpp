@@ -38,6 +38,10 @@ struct Selection
     }
     bool has_parameters() const { return event == automat_select::all || event == automat_select::none; }
     bool has_event(uint8_t index) const { return event == index || event >= automat_select::events_only; }
+    bool writes_all_states() const
+    {
+        return state == automat_select::all && state_count == 0 && has_parameters();
+    }
     uint8_t first_state() const { return state == automat_select::all ? 0 : state; }
     uint8_t end_of_states() const { return state == automat_select::all ? automat_states : state + 1; }
 };
@@ -137,6 +141,8 @@ bool add_state(const Block& block, Progress& at, AutomatList& automat, DataWrite
 bool add_states(const Block& block, Progress& at, AutomatList& automat, DataWriter& writer)
 {
     const Selection selection = selection_of(block);
+    if (at.state == 0 && at.event < 0 && selection.writes_all_states())
+        writer.release_state_masters(block.Data);
     for (; at.state < selection.end_of_states(); ++at.state, at.event = -1) {
         if (selection.state_count != 0 && at.states_done == selection.state_count)
             break;

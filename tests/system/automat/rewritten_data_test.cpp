@@ -5,6 +5,7 @@
 #include "gears.h"
 
 #include "error_numbers.h"
+#include "parameter_ids.h"
 
 using namespace std::chrono_literals;
 
@@ -273,4 +274,25 @@ TEST_F(RewrittenAutomat, WhileALockIsSetAStartReleasesNothing)
     ASSERT_TRUE(until([&] { return command.AutStatus3; }));
     move_to(master, 1100);
     EXPECT_EQ(slave.position(), 500);
+}
+
+TEST_F(RewrittenAutomat, OtherStatesMayGetMastersOfTheirOwn)
+{
+    // The drive follows three such masters at a time.
+    constexpr uint16_t a = parid::encoder1_actual_position;
+    constexpr uint16_t b = parid::position_controller_actual_position;
+    constexpr uint16_t c = parid::position_controller_set_position;
+    constexpr uint16_t d = parid::position_controller_input_set_position;
+    constexpr uint16_t e = parid::basis_movements_target_position;
+    const std::vector<uint16_t> records[] = {
+        {a, a, b, c}, {d, e}, {0, 0, 0, a, b, c}, {d, d, 0, 0, 0, e}, {}};
+    for (const bool with_control : {false, true})
+        for (const auto& masters : records) {
+            data = two_gears(master);
+            for (size_t i = 0; i < masters.size(); ++i) {
+                data.State[i + 1] = data.State[1];
+                data.State[i + 1].MasterParID = masters[i];
+            }
+            EXPECT_EQ(write_by(with_control), 0) << &masters - records << ", " << with_control;
+        }
 }
