@@ -168,7 +168,8 @@ Step set_up_reads(Call<Hooks>& call)
     CyclicReadRequest request = {.axis = &call.axis(),
                                  .state = kept.State,
                                  .listKey = kept.ListLockKey,
-                                 .cyclicKey = kept.CyclicLockKey};
+                                 .cyclicKey = kept.CyclicLockKey,
+                                 .line = call.line};
     if (has_stage(Hooks::kind, Stage::claim)) {
         request.token = kept.Token;
         request.triggerHeld = HasExecute<typename Hooks::Block> || call.enabled();
@@ -186,7 +187,8 @@ Step set_up_writes(Call<Hooks>& call)
     CyclicWriteRequest request = {.axis = &call.axis(),
                                   .state = kept.State,
                                   .listKey = kept.ListLockKey,
-                                  .cyclicKey = kept.CyclicLockKey};
+                                  .cyclicKey = kept.CyclicLockKey,
+                                  .line = call.line};
     Hooks::writes(call.block, request);
     const SetupResult result = CyclicWriteInit(request, call.fb_id());
     return after_setup<Hooks>(call, Stage::writes, result, request.errorId);

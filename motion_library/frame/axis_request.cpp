@@ -6,10 +6,12 @@
 namespace motion_library
 {
 
-AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, bool during_setup)
-    : axis_(axis), key_(object_of(axis).parArrayLock, list_key, list_is_free(object_of(axis), during_setup)),
-      locked_(key_ && lockMcObj(axis))
-{}
+AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bool during_setup)
+    : axis_(axis), key_(axis, list_key, line, during_setup), locked_(key_ && lockMcObj(axis))
+{
+    if (!locked_)
+        key_.ask_again();
+}
 
 AxisRequest::AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key)
     : axis_(axis), key_(lock, key), locked_(key_ && lockMcObj(axis))
@@ -19,6 +21,13 @@ AxisRequest::~AxisRequest()
 {
     if (locked_)
         unlockMcObj(axis_);
+}
+
+void AxisRequest::ask_again()
+{
+    unlockMcObj(axis_);
+    locked_ = false;
+    key_.ask_again();
 }
 
 bool AxisRequest::send_list(uint16_t action, uint16_t fb_id)
@@ -33,10 +42,12 @@ bool AxisRequest::send_list(uint16_t action, uint16_t fb_id)
 bool AxisRequest::hand_over(uint16_t subject, uint16_t action, void* record, uint16_t fb_id)
 {
     axis_->service.data_address = record;
-    if (McNcaction(axis_, subject, action, fb_id) != action_status::accepted)
-        return false;
-    key_.keep();
-    return true;
+    const uint16_t status = McNcaction(axis_, subject, action, fb_id);
+    if (status == action_status::accepted)
+        key_.keep();
+    else if (status == action_status::busy)
+        ask_again();
+    return status == action_status::accepted;
 }
 
 } // namespace motion_library

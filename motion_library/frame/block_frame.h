@@ -216,11 +216,13 @@ public:
 
     // ---- Lists
 
+    static constexpr Line line = HasAbortLatch<Block> ? Line::movements : Line::services;
+
     /// Begins a list for the axis, also when the block holds the list lock already. It fails when a more urgent task has
     /// taken or stopped the axis since the state began, so that the state makes its checks again.
     ParameterList list()
     {
-        return ParameterList(latched_axis(), kept.ListLockKey, noted_stops(), hand_over_mark_);
+        return ParameterList(latched_axis(), kept.ListLockKey, line, noted_stops(), hand_over_mark_);
     }
 
     /// Sends a list and goes to the state that waits for its answer. See `ParameterList::send`.

@@ -160,12 +160,24 @@ inline Step BlockCall<Block>::run_step(StepFunction& step)
     if (held_back_)
         return Step::wait;
     const auto state = kept.State;
-    for_each_key([](const HeldKey& held) { look_for_answer(held.lock, held.key); });
+    bool in_line = false;
+    for_each_key([&](const HeldKey& held) {
+        if (waits(held.key)) {
+            expect_request(*held.list, held.key);
+            in_line = true;
+        }
+        look_for_answer(held.lock, held.key);
+    });
     if constexpr (SendsRequests<Block>) {
         if (has_axis())
             hand_over_mark_ = hand_over_mark(object());
     }
     const Step result = step();
+    if (in_line)
+        for_each_key([](const HeldKey& held) {
+            if (waits(held.key))
+                leave_line_unless_asked(*held.list, held.key);
+        });
     if (kept.State == state)
         return result;
     for_each_key([](const HeldKey& held) { drop_seen_answer(held.lock, held.key); });
@@ -293,11 +305,16 @@ inline void BlockCall<Block>::find_lost_drive()
 {
     bool own_lost = false;
     bool master_lost = false;
+    bool place_lost = false;
     if (has_axis() && !checkNWStatus(latched_axis(), latched_master()))
         (is_lost(latched_axis()) ? own_lost : master_lost) = true;
     for_each_key([&](const HeldKey& held) {
         if (holds(held.lock, held.key))
+            return note_call(held.lock);
+        if (waits(held.key)) {
+            place_lost |= !has_place(*held.list, held.key);
             return;
+        }
         held.key = 0;
         (held.axis == latched_axis() ? own_lost : master_lost) = true;
     });
@@ -307,6 +324,10 @@ inline void BlockCall<Block>::find_lost_drive()
         fail_at_once(error::connection_lost);
     else if (master_lost && !halts_for_error() && !awaits_answer())
         fail(error::connection_lost);
+    if constexpr (HasAbortLatch<Block> && HasToken<Block>) {
+        if (place_lost && working() && !commands())
+            aborted(); // no command starts long after its edge
+    }
 }
 
 // ---- What the block holds

@@ -10,14 +10,18 @@
 namespace motion_library
 {
 
-/// A lock for which a block has a key.
+/// A lock for which a block has a key, or waits.
 struct HeldKey
 {
     uint8_t& key;
     KeyedLock& lock;
+    ListLock* list;            ///< the same lock if it has a line, else 0: the block may also wait there
     const DRX40AXIS_typ* axis; ///< the axis whose lock it is, 0 = the library's
     ShiftChannel* shift;       ///< the shift channel whose lock it is, else 0
 };
+
+constexpr ListLock* with_line(KeyedLock&) { return nullptr; }
+constexpr ListLock* with_line(ListLock& lock) { return &lock; }
 
 // clang-format off
 /// Each row names the member of the record, the axis whose lock it is, and the lock.
@@ -50,7 +54,7 @@ void for_each_held_key(Block& block, [[maybe_unused]] const DRX40AXIS_typ* axis,
 #define VISIT(member, owner, lock, ...)                                                                      \
     if constexpr (requires { kept.member; }) {                                                               \
         if (kept.member != 0)                                                                                \
-            visit(HeldKey{kept.member, lock, owner, __VA_ARGS__});                                           \
+            visit(HeldKey{kept.member, lock, with_line(lock), owner, __VA_ARGS__});                          \
     }
     HELD_KEYS(VISIT)
 #undef VISIT
@@ -70,9 +74,11 @@ void forget_keys(Block& block)
 
 #undef HELD_KEYS
 
-/// Gives a lock back and clears the block's key.
+/// Gives a lock or a place in its line back, and clears the block's key.
 inline void give_back(const HeldKey& held)
 {
+    if (waits(held.key))
+        leave_line(*held.list, held.key, line_of(held.key));
     if (held.shift != nullptr)
         unlock(*held.shift, held.key);
     else

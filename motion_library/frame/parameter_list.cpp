@@ -70,11 +70,10 @@ uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& co
     return 1;
 }
 
-bool list_is_free(const McObj& object, bool during_setup)
+bool last_list_has_ended(const McObj& object)
 {
     const McObjParArray& last = object.parArray.header;
-    return (last.processed != 0 || last.error != 0 || last.refused != 0) &&
-           (during_setup || object.setupLock.count == 0);
+    return last.processed != 0 || last.error != 0 || last.refused != 0;
 }
 
 ListAnswer list_answer(const DRX40AXIS_typ* axis)
@@ -93,29 +92,22 @@ void await_list_answer(McObj& object)
     object.parArrayLock.awaited = {.sign = {&list.done, &list.error, &list.refused}};
 }
 
-ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark,
+ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, Line line, uint8_t stop_mark,
                              std::optional<uint32_t> hand_over)
-    : axis_(axis), key_(key), stop_mark_(stop_mark),
-      keeps_list_lock_(holds(object_of(axis).parArrayLock, key))
+    : axis_(axis), key_(axis, key, line), stop_mark_(stop_mark), locked_(key_ && lockMcObj(axis))
 {
-    if (!list_is_free(object_of(axis)) || !lockMcObjParArray(axis, key))
-        return;
-    locked_ = lockMcObj(axis);
     if (locked_ && hand_over && *hand_over != hand_over_mark(object_of(axis))) {
         unlockMcObj(axis);
         locked_ = false;
     }
-    if (!locked_ && !keeps_list_lock_)
-        unlockMcObjParArray(axis, key);
+    if (!locked_)
+        key_.ask_again();
 }
 
 ParameterList::~ParameterList()
 {
-    if (!locked_)
-        return;
-    unlockMcObj(axis_);
-    if (!keeps_list_lock_)
-        unlockMcObjParArray(axis_, key_);
+    if (locked_)
+        unlockMcObj(axis_);
 }
 
 uint16_t ParameterList::room() const { return count_ < list_capacity ? list_capacity - count_ : 0; }
@@ -147,13 +139,15 @@ Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_
     axis_->service.data_address = &list.header;
 
     const uint16_t result = McNcaction(axis_, ncPAR_LIST, action, fb_id);
-    if (result == action_status::busy)
+    if (result == action_status::busy) {
+        key_.ask_again();
         return Sent::later;
+    }
     if (result != action_status::accepted) {
         error_ = result;
         return Sent::rejected;
     }
-    keeps_list_lock_ = true;
+    key_.keep();
     await_list_answer(object);
     note_further_changes(object, count_);
     return Sent::accepted;

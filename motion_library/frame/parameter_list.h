@@ -11,6 +11,8 @@
 /// The second, in later calls, is `call.after_list` or `call.take_answer`.
 #pragma once
 
+#include "frame/scoped_key.h"
+
 #include "actions.h"
 
 #include <cstdint>
@@ -39,9 +41,7 @@ uint8_t enterNewParamValueToParList(const DRX40AXIS_typ* axis, uint16_t& count, 
 uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& count, const void* value,
                                          void* shadow, uint8_t type, uint16_t par_id, uint8_t force);
 
-/// Returns whether the list gate is open: the axis's last list has ended, and its drive is not setting itself up. With
-/// `during_setup` only the first counts.
-bool list_is_free(const McObj&, bool during_setup = false);
+bool last_list_has_ended(const McObj&);
 
 /// What has become of the last list of an axis.
 enum class ListAnswer : uint8_t
@@ -82,15 +82,15 @@ void void_shadow(Value& shadow)
     std::memset(&shadow, 0xFF, sizeof(shadow));
 }
 
-/// A list under construction. It holds the gate, the list lock and the object lock; a failed one holds nothing.
-/// At the end of its scope it gives back the object lock, and the list lock too unless the list is on its way or
-/// the block held that lock before.
+/// A list under construction. It holds the gate, the list lock and the object lock; a failed one holds nothing, and its block
+/// waits in line. At the end of its scope it gives back the object lock, and the list lock too unless the list is on its way
+/// or the block held that lock before.
 class ParameterList
 {
 public:
     /// With a `stop_mark`, a movement is not sent when the axis has been stopped since the mark was taken. With a
     /// `hand_over_mark` that is no longer the axis's, the list fails.
-    ParameterList(DRX40AXIS_typ* axis, uint8_t& key, uint8_t stop_mark = 0,
+    ParameterList(DRX40AXIS_typ* axis, uint8_t& key, Line line = Line::services, uint8_t stop_mark = 0,
                   std::optional<uint32_t> hand_over = {});
     ~ParameterList();
     ParameterList(const ParameterList&) = delete;
@@ -148,12 +148,11 @@ private:
                                            sizeof(Value) <= (std::is_scalar_v<Value> ? 4 : 8);
 
     DRX40AXIS_typ* axis_;
-    uint8_t& key_;
+    ScopedKey key_;
     uint16_t count_ = 0;
     uint16_t error_ = 0;
     uint8_t stop_mark_;
     bool locked_ = false;
-    bool keeps_list_lock_;
 };
 
 /// Notes that the manager has accepted a list under the axis's list lock; see `await_answer`.

@@ -54,23 +54,27 @@ bool ParameterType::matches(uint16_t expected) const
     return code == (expected & 0xFF) && (code != parameter_type_code::text || length == expected >> 8);
 }
 
-std::optional<ParameterType> parameter_type(DRX40AXIS_typ* axis, uint16_t par_id)
+std::optional<ParameterType> parameter_type(AxisRequest& access, uint16_t par_id)
 {
-    axis->service.par_id = par_id;
-    axis->service.info_length = 0;
-    if (McNcaction(axis, ncSERVICE, ncINFO, 0) != action_status::accepted)
-        return std::nullopt;
-    return ParameterType{axis->service.answer, axis->service.info_length};
+    nc_service_req& service = access.axis().service;
+    service.par_id = par_id;
+    service.info_length = 0;
+    const uint16_t status = McNcaction(&access.axis(), ncSERVICE, ncINFO, 0);
+    if (status == action_status::accepted)
+        return ParameterType{service.answer, service.info_length};
+    if (status == action_status::busy)
+        access.ask_again();
+    return std::nullopt;
 }
 
 ServiceStart send_service_request(DRX40AXIS_typ* axis, uint8_t& list_key, const ServiceRequest& request,
                                   uint16_t fb_id)
 {
-    AxisRequest access(axis, list_key, request.during_setup);
+    AxisRequest access(axis, list_key, Line::services, request.during_setup);
     if (!access)
         return ServiceStart::later;
     if (request.expected_type) {
-        const std::optional<ParameterType> type = parameter_type(axis, request.par_id);
+        const std::optional<ParameterType> type = parameter_type(access, request.par_id);
         if (!type)
             return ServiceStart::later;
         if (!type->matches(*request.expected_type))
@@ -99,7 +103,7 @@ ServiceAnswer take_service_answer(const DRX40AXIS_typ* axis, uint8_t& list_key, 
 ServiceStart request_number(DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t par_id, uint16_t fb_id)
 {
     AxisRequest access(axis, list_key);
-    const std::optional<ParameterType> type = access ? parameter_type(axis, par_id) : std::nullopt;
+    const std::optional<ParameterType> type = access ? parameter_type(access, par_id) : std::nullopt;
     if (!type)
         return ServiceStart::later;
     if (type->code < parameter_type_code::boolean || type->code > parameter_type_code::real)

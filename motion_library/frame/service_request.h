@@ -25,8 +25,10 @@ struct ParameterType
     bool matches(uint16_t expected) const;
 };
 
-/// Returns the type of a parameter at once, or nothing when the manager is busy. The caller holds the list lock.
-std::optional<ParameterType> parameter_type(DRX40AXIS_typ* axis, uint16_t par_id);
+class AxisRequest;
+
+/// Returns the type of a parameter at once, or nothing when the manager is busy. Needs the list lock.
+std::optional<ParameterType> parameter_type(AxisRequest&, uint16_t par_id);
 
 /// Which parameter is to be read or written, and how.
 struct ServiceRequest

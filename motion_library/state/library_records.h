@@ -14,6 +14,7 @@
 #include "state/cyclic_set_values.h"
 #include "state/drive_block_pool.h"
 #include "state/endless_records.h"
+#include "state/list_line.h"
 #include "state/network_channels.h"
 #include "state/parid_table.h"
 #include "state/periodic_position.h"
@@ -202,7 +203,7 @@ struct McObj
     AxisEndlessPosition endless;
 
     ParameterListArea parArray;
-    KeyedLock parArrayLock;
+    ListLock parArrayLock;
     uint8_t singleParValue[8]; ///< the value in a request for one parameter
     uint8_t singleParType;     ///< its type code, when it is read as a number
 

@@ -4,6 +4,7 @@
 #include "state/library_state.h"
 
 #include "function_block_ids.h"
+#include "manager_lists.h"
 
 #include <utility>
 
@@ -12,27 +13,77 @@ namespace motion_library
 
 namespace
 {
+constexpr uint32_t lock_is_lost_after = 5'000'000; // µs
+
+uint8_t next_key(const KeyedLock& lock)
+{
+    uint8_t key = lock.key;
+    do {
+        key = key >= last_key ? 1 : key + 1;
+    } while (key == lock.lost_key);
+    return key;
+}
+
 void change_key(KeyedLock& lock)
 {
-    lock.key = lock.key == UINT8_MAX ? 1 : lock.key + 1;
+    lock.key = next_key(lock);
     lock.awaited = {};
+}
+
+/// Takes a lock from a holder that is no longer called. Its key tells whether somebody else has been faster.
+bool take_over(KeyedLock& lock)
+{
+    uint8_t holder = std::atomic_ref(lock.key).load();
+    if (!is_left(lock))
+        return false;
+    note_call(lock);
+    if (!std::atomic_ref(lock.key).compare_exchange_strong(holder, next_key(lock)))
+        return false;
+    lock.lost_key = holder;
+    lock.awaited = {};
+    return true;
+}
+
+/// Returns whether the caller holds the lock already, and may use it.
+bool lock_again(KeyedLock& lock)
+{
+    if (request_is_open(lock))
+        return false;
+    lock.awaited = {};
+    return true;
 }
 } // namespace
 
-bool LockSemaphore(KeyedLock& lock, uint8_t& key)
+bool LockFunction(KeyedLock& lock, uint8_t& key)
 {
-    if (holds(lock, key)) {
-        if (request_is_open(lock))
-            return false;
-        lock.awaited = {};
-        return true;
-    }
+    if (holds(lock, key))
+        return lock_again(lock);
+    if (lock.count == 0)
+        note_call(lock); // first: a more urgent task might take the new holder for one that has left
     if (!try_lock(lock.count))
         return false;
     change_key(lock);
     key = lock.key;
     return true;
 }
+
+bool LockSemaphore(KeyedLock& lock, uint8_t& key)
+{
+    if (LockFunction(lock, key))
+        return true;
+    if (holds(lock, key) || !take_over(lock))
+        return false;
+    key = lock.key;
+    return true;
+}
+
+bool is_left(const KeyedLock& lock)
+{
+    return lock.count != 0 && !request_is_open(lock) &&
+           p_nc_list->cycle_time_stamp - lock.last_call > lock_is_lost_after;
+}
+
+void note_call(KeyedLock& lock) { lock.last_call = p_nc_list->cycle_time_stamp; }
 
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key)
 {
@@ -54,7 +105,10 @@ bool lockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key)
 }
 bool unlockMcObjParArray(const DRX40AXIS_typ* axis, uint8_t& key)
 {
-    return UnlockSemaphore(object_of(axis).parArrayLock, key);
+    ListLock& lock = object_of(axis).parArrayLock;
+    if (waits(key))
+        leave_line(lock, key, line_of(key));
+    return UnlockSemaphore(lock, key);
 }
 
 bool lockMcModDfx(const DRX40AXIS_typ* axis) { return try_lock(object_of(axis).mcMod->dfxLock); }
@@ -91,7 +145,7 @@ void unlock(ShiftChannel& channel, uint8_t& key)
 
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
-    return LockSemaphore(shift_channel(axis, fb_id).lock, key);
+    return LockFunction(shift_channel(axis, fb_id).lock, key);
 }
 
 bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)

@@ -3,6 +3,9 @@
 /// late holder can't open a lock that has passed to somebody else. Key 0 holds nothing; giving back leaves it.
 /// The holder may lock again with its key, and one unlock still frees the lock.
 ///
+/// A holder that is no longer called loses a lock to the next who asks. Not so the lock of a function that goes on in the
+/// drive, such as a set-up or a shift: see `LockFunction`.
+///
 /// Order: list gate, list lock, object lock, then the lock of the drive-block pool or of the cyclic data.
 #pragma once
 
@@ -21,11 +24,17 @@ struct AwaitedAnswer
     bool seen;              ///< the answer was there when the holder last began a state
 };
 
+/// The keys are 1 to this one.
+inline constexpr uint8_t last_key = 253;
+
 /// A lock that may be held across calls. Each new holder gets a new key.
 struct KeyedLock
 {
     uint8_t count;
     uint8_t key;
+    uint8_t
+        lost_key; ///< of the last holder that has lost the lock: nobody else gets it, for that block may return
+    uint32_t last_call; ///< µs, of the holder
     AwaitedAnswer awaited;
 };
 
@@ -48,6 +57,12 @@ inline bool unlock(uint8_t& count)
 
 /// Takes a lock and sets `key`. Returns false when another holder has it, or while the caller's own request is open.
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
+/// Does so with a lock that its holder keeps also while it is not called.
+bool LockFunction(KeyedLock& lock, uint8_t& key);
+/// Notes that the holder is being called.
+void note_call(KeyedLock&);
+/// Returns whether a lock is held by a block that is no longer called, and whose request has been answered.
+bool is_left(const KeyedLock&);
 /// Gives a lock back and clears `key`. Returns false when the key did not hold it.
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
 

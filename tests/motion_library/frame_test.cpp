@@ -99,7 +99,7 @@ TEST_F(FrameTest, OldKeyDoesNotOpenALockThatHasPassedOn)
     EXPECT_TRUE(lockMcObj(&axis));
 }
 
-/// Keys come round after 255 locks. A block that ends with an error gives back what it holds, and nothing else.
+/// Keys come round after 253 locks. A block that ends with an error gives back what it holds, and nothing else.
 TEST_F(FrameTest, BlockWithoutALockOpensNone)
 {
     uint8_t holder = 0;

@@ -74,8 +74,8 @@ std::optional<SetupResult> check_user_parameter(Request& request)
     if (entry.parId == 0)
         return fail(request, error::input_parameter_invalid);
 
-    const AxisRequest access(axis, request.listKey);
-    const std::optional<ParameterType> type = access ? parameter_type(axis, entry.parId) : std::nullopt;
+    AxisRequest access(axis, request.listKey, request.line);
+    const std::optional<ParameterType> type = access ? parameter_type(access, entry.parId) : std::nullopt;
     if (!type)
         return SetupResult::busy;
     if (!type->matches(*request.expectedType))
@@ -166,7 +166,7 @@ uint16_t book(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, 
 template <class Request>
 SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
 {
-    ParameterList list(request.axis, request.listKey);
+    ParameterList list(request.axis, request.listKey, request.line);
     if (!list || !begin_booking(request.axis, request.cyclicKey))
         return SetupResult::busy;
 

@@ -8,6 +8,8 @@
 ///     switch (CyclicReadInit(request, fb_id::MC_ReadActualTorque)) ...
 #pragma once
 
+#include "state/list_line.h"
+
 #include "error_numbers.h"
 
 #include <cstdint>
@@ -70,6 +72,7 @@ struct CyclicReadRequest
     bool newEdge;            ///< the block begins anew
     bool triggerHeld = true; ///< false ends the set-up and takes the slots back
     bool asMovement;         ///< the list starts a movement
+    Line line;               ///< in which the block waits for the list lock
     CyclicReadEntry entry[setup_entries];
 };
 
@@ -101,6 +104,7 @@ struct CyclicWriteRequest
     std::optional<uint16_t> expectedType;
     uint16_t refusal = error::parameter_list_failed;
     bool asMovement;
+    Line line;
     CyclicWriteEntry entry[setup_entries];
 };
 

@@ -19,7 +19,8 @@ CyclicReadRequest read_request(BlockCall<Block>& call)
     CyclicReadRequest request = {.axis = &call.axis(),
                                  .state = kept.State,
                                  .listKey = kept.ListLockKey,
-                                 .cyclicKey = kept.CyclicLockKey};
+                                 .cyclicKey = kept.CyclicLockKey,
+                                 .line = call.line};
     if constexpr (HasToken<Block>)
         request.token = kept.Token;
     return request;
@@ -33,7 +34,8 @@ CyclicWriteRequest write_request(BlockCall<Block>& call)
     return {.axis = &call.axis(),
             .state = kept.State,
             .listKey = kept.ListLockKey,
-            .cyclicKey = kept.CyclicLockKey};
+            .cyclicKey = kept.CyclicLockKey,
+            .line = call.line};
 }
 
 /// Returns the step that follows from the result of a set-up.

@@ -22,7 +22,8 @@ Step transfer_master(BlockCall<Block>& call, uint16_t master_par_id, Linked link
                                  .sendKey = kept.MasterSendLockKey,
                                  .receiveKey = kept.ReceiveLockKey,
                                  .sendChannel = kept.SendChannel,
-                                 .receiveChannel = kept.ReceiveChannel};
+                                 .receiveChannel = kept.ReceiveChannel,
+                                 .line = call.line};
     if constexpr (HasToken<Block>)
         request.token = kept.Token;
     switch (MasterSendInit(request, call.fb_id())) {

@@ -112,7 +112,7 @@ TransferResult configure_sender(MasterSendRequest& request, uint16_t fb_id)
     if (!sender_only && on_one_drive_channel(request.master, request.slave))
         return TransferResult::same_drive;
 
-    AxisRequest access(request.master, request.masterListKey);
+    AxisRequest access(request.master, request.masterListKey, request.line);
     McMod& drive = channels_of(request.master);
     ScopedKey send_lock(drive.sendLock, request.sendKey, static_cast<bool>(access));
     if (!send_lock)
@@ -215,7 +215,7 @@ TransferResult request_receiver(MasterSendRequest& request, uint16_t fb_id)
         return TransferResult::busy;
     if (const uint16_t error = choose_receive_channel(request))
         return fail(request, error);
-    AxisRequest access(request.slave, request.slaveListKey);
+    AxisRequest access(request.slave, request.slaveListKey, request.line);
     if (!access)
         return TransferResult::busy;
     NetCouplingRequest& coupling = coupling_of(request.slave);

@@ -7,6 +7,8 @@
 /// every other result no lock is held and no request is on its way.
 #pragma once
 
+#include "state/list_line.h"
+
 #include <cstdint>
 
 struct DRX40AXIS_typ;
@@ -55,6 +57,7 @@ struct MasterSendRequest
 
     /// The token of a block that has claimed the slave: it goes on only while the claim holds. 0 = no claim.
     uint8_t token = 0;
+    Line line = Line::services; ///< in which the block waits for the list locks
 
     uint8_t requestedSendChannel = 0; ///< 1 to 3, 0 = any; nobody else shares a channel asked for by number
     uint8_t requestedReceiveChannel = 0; ///< 1 to 5, 0 = any

@@ -58,6 +58,18 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
     }
 }
 
+/// A block that is no longer called has not seen that the drive moves for it. Its command counts all the same, so that the
+/// axis is not taken for one at rest.
+void confirm_for_left_block(McObj& object)
+{
+    if (object.cmdFbId != 0 || object.moveFbId == 0 || !is_left(object.parArrayLock))
+        return;
+    const uint8_t token = object.moveCounter;
+    if (AxisLock lock(&axis_of(object));
+        lock && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
+        object.commandFailed = token;
+}
+
 /// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
 void end_unwatched_command(McObj& object)
 {
@@ -113,6 +125,7 @@ void setAxisState(McObj& object)
         if (object.cmdFbId != fb_id::MC_Home)
             state = state_homing;
         break;
+    case ncSETUP: confirm_for_left_block(object); break;
     case movement::other_cause:
         if (!event_move_commands(object))
             state = state_other;

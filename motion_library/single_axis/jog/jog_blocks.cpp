@@ -24,20 +24,20 @@ void copy_jog_state(To& to, From& from)
         ENGINE_MEMBER(CommandAborted), ENGINE_MEMBER(Error), ENGINE_MEMBER(Jogging),
         ENGINE_MEMBER(LimitReached), ENGINE_MEMBER(MovingToTarget), ENGINE_MEMBER(TargetReached),
         ENGINE_MEMBER(State), ENGINE_MEMBER(ErrorNumber), ENGINE_MEMBER(DeferredError),
-        ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(Token), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(ListLockKey),
-        ENGINE_MEMBER(EnableFell), ENGINE_MEMBER(Active), ENGINE_MEMBER(Halting),
-        ENGINE_MEMBER(PositiveLatch), ENGINE_MEMBER(NegativeLatch), ENGINE_MEMBER(GoToTargetLatch),
-        ENGINE_MEMBER(VelocityLatch), ENGINE_MEMBER(AccelerationLatch), ENGINE_MEMBER(DecelerationLatch),
-        ENGINE_MEMBER(DriveVelocity), ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration),
-        ENGINE_MEMBER(FirstLimit), ENGINE_MEMBER(LastLimit), ENGINE_MEMBER(DriveTarget),
-        ENGINE_MEMBER(Direction), ENGINE_MEMBER(StartBase), ENGINE_MEMBER(TargetSent));
+        ENGINE_MEMBER(AxisLatch), ENGINE_MEMBER(Token), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(EnableFell),
+        ENGINE_MEMBER(Active), ENGINE_MEMBER(Halting), ENGINE_MEMBER(PositiveLatch),
+        ENGINE_MEMBER(NegativeLatch), ENGINE_MEMBER(GoToTargetLatch), ENGINE_MEMBER(VelocityLatch),
+        ENGINE_MEMBER(AccelerationLatch), ENGINE_MEMBER(DecelerationLatch), ENGINE_MEMBER(DriveVelocity),
+        ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(FirstLimit),
+        ENGINE_MEMBER(LastLimit), ENGINE_MEMBER(DriveTarget), ENGINE_MEMBER(Direction),
+        ENGINE_MEMBER(StartBase), ENGINE_MEMBER(TargetSent));
 }
 
 template <class Block>
 void call_jog(Block& block, uint16_t fb_id)
 {
     unless_idle(block, [&block, fb_id] {
-        JogBlock jog = {};
+        JogBlock jog = {.ListLockKey = block.ListLockKey};
         JogRecords::copy(jog, block, ENGINE_MEMBER(Axis), ENGINE_MEMBER(Velocity),
                          ENGINE_MEMBER(Acceleration), ENGINE_MEMBER(Deceleration),
                          ENGINE_MEMBER(FirstPosition), ENGINE_MEMBER(LastPosition),

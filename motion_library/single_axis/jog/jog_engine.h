@@ -42,7 +42,7 @@ struct JogBlock
     DRX40AXIS_typ* AxisLatch;
     uint8_t Token;
     uint8_t AbortLatch;
-    uint8_t ListLockKey;
+    uint8_t& ListLockKey; ///< that of the block's record: its address tells the block's place in line
     bool EnableFell;
     bool Active;     ///< the axis carries out a command of the block
     uint8_t Halting; ///< the list on its way is a halt

@@ -51,7 +51,7 @@ struct BasisMoveBlock
     int32_t TargetInside; ///< the target's place in the period, and its period
     int32_t PeriodBase;
     uint8_t Token;
-    uint8_t ListLockKey;
+    uint8_t& ListLockKey; ///< that of the block's record: its address tells the block's place in line
     uint8_t ExecuteLatch;
     uint8_t AbortLatch;
     bool TriggerModeLatch;
@@ -73,15 +73,16 @@ void copy_move_state(To& to, From& from)
         ENGINE_MEMBER(EffectiveDirection), ENGINE_MEMBER(DriveVelocity), ENGINE_MEMBER(DriveAcceleration),
         ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(DriveTarget), ENGINE_MEMBER(DriveDistance),
         ENGINE_MEMBER(DriveTriggerDistance), ENGINE_MEMBER(TriggerInputLatch), ENGINE_MEMBER(TargetInside),
-        ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token), ENGINE_MEMBER(ListLockKey),
-        ENGINE_MEMBER(ExecuteLatch), ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(TriggerModeLatch));
+        ENGINE_MEMBER(PeriodBase), ENGINE_MEMBER(Token), ENGINE_MEMBER(ExecuteLatch),
+        ENGINE_MEMBER(AbortLatch), ENGINE_MEMBER(TriggerModeLatch));
 }
 
 /// Does one call of a moving block that is not idle. The record names the axis `Axis` or `Slave`.
 template <class Block>
 void run_move_engine(Block& block, uint16_t fb_id)
 {
-    BasisMoveBlock move = {.Axis = axis_input_of(block), .AxisLatch = axis_latch_of(block)};
+    BasisMoveBlock move = {
+        .Axis = axis_input_of(block), .AxisLatch = axis_latch_of(block), .ListLockKey = block.ListLockKey};
     MoveRecords::copy(move, block, ENGINE_MEMBER(Velocity), ENGINE_MEMBER(Acceleration),
                       ENGINE_MEMBER(Deceleration), ENGINE_MEMBER(Position), ENGINE_MEMBER(Distance),
                       ENGINE_MEMBER(TriggerInput), ENGINE_MEMBER(TriggerDistance), ENGINE_MEMBER(Direction),

@@ -1,0 +1,64 @@
+#include "frame/scoped_key.h"
+
+#include "frame/drive_blocks.h"
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+ScopedKey::ScopedKey(KeyedLock& lock, uint8_t& key, bool wanted)
+    : lock_(lock), key_(key), kept_(holds(lock, key)), taken_(wanted && LockSemaphore(lock, key))
+{}
+
+ScopedKey::ScopedKey(const DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bool during_setup)
+    : ScopedKey(object_of(axis).parArrayLock, list_key, false)
+{
+    McObj& object = object_of(axis);
+    if (!during_setup && object.setupLock.count != 0)
+        return;
+    if (kept_) {
+        taken_ = last_list_has_ended(object) && LockSemaphore(lock_, key_);
+        return;
+    }
+    list_ = &object.parArrayLock;
+    line_ = waits(key_) ? line_of(key_) : line;
+    const McObjParArray& last = object.parArray.header;
+    const bool answer_waits = lock_.count != 0 && lock_.awaited.sign[0] == &last.done && last.done != 0;
+    taken_ = last_list_has_ended(object) && is_turn_of(*list_, key_, line_) && LockSemaphore(lock_, key_);
+    if (!taken_)
+        ask_again();
+    else if (answer_waits)
+        note_created_blocks(axis); // its holder is no longer called
+}
+
+ScopedKey::~ScopedKey()
+{
+    if (!taken_ || kept_)
+        return;
+    UnlockSemaphore(lock_, key_);
+    if (list_ != nullptr)
+        stand_aside(*list_, key_, line_);
+}
+
+void ScopedKey::keep()
+{
+    kept_ = true;
+    if (list_ == nullptr)
+        return;
+    leave_line(*list_, key_, line_);
+    list_->served = line_;
+}
+
+void ScopedKey::ask_again()
+{
+    if (kept_)
+        return;
+    if (taken_)
+        UnlockSemaphore(lock_, key_);
+    taken_ = false;
+    if (list_ != nullptr)
+        wait_in_line(*list_, key_, line_);
+}
+
+} // namespace motion_library

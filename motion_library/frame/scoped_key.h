@@ -1,0 +1,42 @@
+/// Holds a keyed lock for the time of a scope, or longer.
+#pragma once
+
+#include "state/list_line.h"
+
+#include <cstdint>
+
+struct DRX40AXIS_typ;
+
+namespace motion_library
+{
+
+/// Holds a keyed lock until the end of its scope, and after `keep` for longer. It is false when the lock was refused. A lock
+/// that was held before stays held.
+class ScopedKey
+{
+public:
+    ScopedKey(KeyedLock& lock, uint8_t& key, bool wanted = true);
+    /// Passes the list gate of an axis and takes its list lock. Whoever is refused waits in line, and gets his place in this
+    /// call. The end of a set-up is not waited for there: while it goes on, requests with `during_setup` pass.
+    ScopedKey(const DRX40AXIS_typ* axis, uint8_t& list_key, Line, bool during_setup = false);
+    ~ScopedKey();
+    ScopedKey(const ScopedKey&) = delete;
+    ScopedKey& operator=(const ScopedKey&) = delete;
+
+    explicit operator bool() const { return taken_; }
+    KeyedLock& lock() const { return lock_; }
+
+    void keep();
+    /// Gives a list lock back, unless it was held before, and keeps the turn: the object lock or the manager was busy.
+    void ask_again();
+
+private:
+    KeyedLock& lock_;
+    uint8_t& key_;
+    ListLock* list_ = nullptr; ///< set while the block has to do with its line
+    Line line_ = {};
+    bool kept_;
+    bool taken_ = false;
+};
+
+} // namespace motion_library

@@ -1,0 +1,134 @@
+#include "state/list_line.h"
+
+#include "state/library_state.h"
+
+#include <atomic>
+#include <bit>
+
+namespace motion_library
+{
+
+namespace
+{
+
+using Place = WaitingLine::Place;
+
+/// Longer than the slowest task class.
+constexpr uint32_t place_is_lost_after = 1'000'000; // µs
+
+/// Calls `is_it` with each place that has an owner, until that returns true. Returns that place, or 0.
+template <class Condition>
+Place* find_place(WaitingLine& line, Condition is_it)
+{
+    for (uint32_t left = line.taken; left != 0; left &= left - 1) {
+        Place& place = line.place[std::countr_zero(left)];
+        const uint8_t* const owner = std::atomic_ref(place.key).load();
+        if (owner != nullptr && is_it(place, owner))
+            return &place;
+    }
+    return nullptr;
+}
+
+Place* place_of(WaitingLine& line, const uint8_t& key)
+{
+    return find_place(line, [&](const Place&, const uint8_t* owner) { return owner == &key; });
+}
+
+/// Returns a place that the others don't see yet, or 0.
+Place* take_place(WaitingLine& line)
+{
+    const std::atomic_ref taken(line.taken);
+    uint32_t before = taken;
+    do {
+        if (before == UINT32_MAX)
+            return nullptr;
+    } while (!taken.compare_exchange_weak(before, before | (before + 1)));
+    return &line.place[std::countr_one(before)];
+}
+
+/// Does nothing when the place has another owner by now.
+void free_place(WaitingLine& line, Place& place, const uint8_t* owner)
+{
+    if (std::atomic_ref(place.key).compare_exchange_strong(owner, nullptr))
+        std::atomic_ref(line.taken).fetch_and(~(uint32_t{1} << (&place - line.place)));
+}
+
+/// Returns whether somebody stands before `own`, or anybody at all if that is 0.
+bool somebody_is_before(WaitingLine& line, const Place* own)
+{
+    const uint32_t now = p_nc_list->cycle_time_stamp;
+    return find_place(line, [&](Place& place, const uint8_t* owner) {
+               if (own != nullptr && static_cast<int32_t>(place.number - own->number) >= 0)
+                   return false;
+               if (now - place.last_ask <= place_is_lost_after)
+                   return true;
+               free_place(line, place, owner);
+               return false;
+           }) != nullptr;
+}
+
+WaitingLine& line_in(ListLock& lock, Line line) { return lock.line[static_cast<int>(line)]; }
+
+} // namespace
+
+bool is_turn_of(ListLock& lock, const uint8_t& key, Line line)
+{
+    const Line other = line == Line::services ? Line::movements : Line::services;
+    if (lock.served == line && somebody_is_before(line_in(lock, other), nullptr))
+        return false;
+    WaitingLine& own = line_in(lock, line);
+    return !somebody_is_before(own, place_of(own, key));
+}
+
+void wait_in_line(ListLock& lock, uint8_t& key, Line line)
+{
+    WaitingLine& own = line_in(lock, line);
+    Place* place = place_of(own, key);
+    const bool is_new = place == nullptr;
+    if (is_new && (place = take_place(own)) == nullptr)
+        return;
+    place->last_ask = p_nc_list->cycle_time_stamp;
+    place->asks = true;
+    if (is_new) {
+        place->number = std::atomic_ref(own.last_number).fetch_add(1);
+        std::atomic_ref(place->key).store(&key); // the others see it from now on
+    }
+    key = waiting_key(line);
+}
+
+void leave_line(ListLock& lock, const uint8_t& key, Line line)
+{
+    WaitingLine& own = line_in(lock, line);
+    if (Place* const place = place_of(own, key))
+        free_place(own, *place, &key);
+}
+
+bool has_place(ListLock& lock, const uint8_t& key)
+{
+    return place_of(line_in(lock, line_of(key)), key) != nullptr;
+}
+
+void stand_aside(ListLock& lock, uint8_t& key, Line line)
+{
+    if (Place* const place = place_of(line_in(lock, line), key)) {
+        place->asks = false;
+        key = waiting_key(line);
+    }
+}
+
+void expect_request(ListLock& lock, const uint8_t& key)
+{
+    if (Place* const place = place_of(line_in(lock, line_of(key)), key))
+        place->asks = false;
+}
+
+void leave_line_unless_asked(ListLock& lock, uint8_t& key)
+{
+    const Place* const place = place_of(line_in(lock, line_of(key)), key);
+    if (place != nullptr && place->asks)
+        return;
+    leave_line(lock, key, line_of(key));
+    key = 0;
+}
+
+} // namespace motion_library

@@ -1,0 +1,295 @@
+// Several blocks want one axis at the same time, beside a display that polls parameters: the later command has the axis, and
+// everybody gets his turn.
+
+#include "axis_parameters.h"
+#include "cam_in_out.h"
+#include "cams.h"
+#include "coupled_axes.h"
+#include "gears.h"
+#include "jog.h"
+#include "parid_access.h"
+
+#include "parameter_ids.h"
+
+#include <memory>
+
+using namespace std::chrono_literals;
+
+namespace
+{
+
+/// Reads parameters of an axis again and again, as a page of a display does.
+class Display
+{
+public:
+    Display(CoupledMachine& machine, DRX40AXIS_typ* axis, int readers, int task_class)
+        : plc_(machine.plc), readers_(readers, {.Axis = axis,
+                                                .ParID = parid::position_controller_actual_position,
+                                                .DataAddress = &value_,
+                                                .DataType = any_data_type}),
+          answers(readers)
+    {
+        program_ = plc_.program(task_class, [this] {
+            for (size_t i = 0; i < readers_.size(); ++i) {
+                readers_[i].Execute = !readers_[i].Done && !closes_;
+                plc_.call(readers_[i]);
+                answers[i] += readers_[i].Done;
+            }
+        });
+    }
+    ~Display()
+    {
+        closes_ = true;
+        plc_.run_until([this] { return std::ranges::none_of(readers_, &MC_KQ_ReadParID_typ::Busy); }, 10s);
+        plc_.end_program(program_);
+    }
+
+private:
+    bench::Controller& plc_;
+    int32_t value_ = 0;
+    std::vector<MC_KQ_ReadParID_typ> readers_;
+    bool closes_ = false;
+    int program_;
+
+public:
+    std::vector<int> answers; ///< of each reader
+};
+
+/// A way to command the slave, and what shows that it does as it was told.
+struct Command
+{
+    const char* name;
+    std::function<void()> give;
+    std::function<void()> call;
+    std::function<bool()> obeyed;
+    std::function<int()> error;
+    std::function<int()> state;
+    bool couples;
+};
+
+class SharedAxis : public CoupledMachine
+{
+public:
+    explicit SharedAxis(const MachineSetup& setup = {}) : CoupledMachine(setup)
+    {
+        start();
+        EXPECT_EQ(download_cam(plc, *slave.axis, 1, line_cam(1000, 500), true), 0);
+        run_at(master, 1000);
+    }
+    ~SharedAxis() { plc.stop(); }
+
+    /// Returns fresh blocks for all kinds of commands, each with its own speed or target.
+    std::vector<Command> commands()
+    {
+        constexpr float ramp = 50'000;
+        return {
+            of<MC_MoveAbsolute_typ>({.Axis = slave,
+                                     .Position = static_cast<float>(slave.position() + 300),
+                                     .Velocity = 2000,
+                                     .Acceleration = ramp,
+                                     .Deceleration = ramp},
+                                    [this](auto& block) {
+                                        return block.Done &&
+                                               static_cast<float>(slave.position()) == block.Position;
+                                    }),
+            of<MC_MoveAdditive_typ>({.Axis = slave,
+                                     .Distance = -700,
+                                     .Velocity = 2000,
+                                     .Acceleration = ramp,
+                                     .Deceleration = ramp},
+                                    [](auto& block) { return block.Done; }),
+            of<MC_MoveVelocity_typ>(
+                {.Axis = slave, .Velocity = 1500, .Acceleration = ramp, .Deceleration = ramp},
+                [this](auto& block) { return block.InVelocity && runs_at(1500); }),
+            of<MC_Halt_typ>({.Axis = slave, .Deceleration = ramp},
+                            [this](auto& block) { return block.Done && runs_at(0); }),
+            of<MC_KQ_JogVelocity_typ>(
+                {.Axis = slave, .Velocity = 800, .Acceleration = ramp, .Deceleration = ramp, .Enable = true},
+                [this](auto& block) { return block.Jogging && runs_at(800); }),
+            of<MC_GearIn_typ>({.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 1},
+                              [this](auto& block) { return block.InGear && runs_at(3000); }),
+            of<MC_KQ_GearIn_typ>(
+                {.Master = master, .Slave = slave, .RatioNumerator = 2, .RatioDenominator = 1},
+                [this](auto& block) { return block.InGear && runs_at(2000); }),
+            of<MC_CamIn_typ>({.Master = master,
+                              .Slave = slave,
+                              .SlaveOffset = static_cast<float>(slave.position()),
+                              .MasterScaling = 1,
+                              .SlaveScaling = 1,
+                              .CamTableID = 1},
+                             [this](auto& block) { return block.InSync && runs_at(500); })};
+    }
+
+    bool runs_at(float speed) const { return std::abs(slave.speed() - speed) < 20; }
+
+private:
+    template <class Block>
+    Command of(const Block& inputs, std::function<bool(Block&)> obeyed)
+    {
+        const auto block = std::make_shared<Block>(inputs);
+        return {Block::exported_name,
+                [block] {
+                    if constexpr (requires { block->JogPositive; })
+                        block->JogPositive = true;
+                    else if constexpr (requires { block->Execute; })
+                        block->Execute = true;
+                    else
+                        block->Enable = true;
+                },
+                [block, this] { plc.call(*block); }, [block, obeyed] { return obeyed(*block); },
+                [block] { return block->ErrorID; }, [block] { return block->State; }, requires {block->Master;
+    }
+};
+} // namespace
+}
+;
+
+TEST(CommandsOfOneAxis, TheLaterOfTwoHasTheAxisThoughADisplayPolls)
+{
+    SharedAxis machine;
+    Display display(machine, machine.slave, 2, 3);
+    const size_t kinds = machine.commands().size();
+    for (size_t first = 0; first < kinds; ++first) {
+        for (size_t second = 0; second < kinds; ++second) {
+            if (first == second)
+                continue;
+            const std::vector<Command> commands = machine.commands();
+            const Command& earlier = commands[first];
+            const Command& later = commands[second];
+            const int program = machine.plc.program(1, [&] {
+                later.call();
+                earlier.call();
+            });
+            machine.plc.cycles(5);
+            earlier.give();
+            machine.plc.cycles(4);
+            later.give();
+            int cycles_obeyed = 0;
+            const auto stays_obeyed = [&](const Command& command) {
+                return (cycles_obeyed = command.obeyed() ? cycles_obeyed + 1 : 0) == 200;
+            };
+            // A slave that is coupled already takes no other coupling.
+            const bool refused =
+                earlier.couples && later.couples && machine.until([&] { return later.error() != 0; }, 300ms);
+            EXPECT_TRUE(machine.until([&] { return stays_obeyed(refused ? earlier : later); }, 3s))
+                << earlier.name << ", then " << later.name << " (error " << later.error()
+                << "): the slave runs at " << machine.slave.speed();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
+    }
+}
+
+/// A halt in the slowest task, while all the readers of a page wait: one of them comes first.
+TEST(CommandsOfOneAxis, AHaltDoesNotWaitForAWholeDisplay)
+{
+    SharedAxis machine;
+    Display display(machine, machine.slave, 8, 4);
+    machine.run_at(machine.slave, 1500);
+    MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 100'000};
+    const int program = machine.use(halt);
+    for (int try_ = 0; try_ < 5; ++try_) {
+        machine.run_at(machine.slave, 1500);
+        machine.plc.cycles(1 + 37 * try_);
+        machine.raise(halt.Execute);
+        EXPECT_TRUE(machine.until([&] { return machine.slave.speed() == 0; }, 250ms));
+        ASSERT_TRUE(machine.until([&] { return halt.Done; }, 1s));
+    }
+    machine.plc.end_program(program);
+}
+
+TEST(CommandsOfOneAxis, AFastTaskThatPollsLeavesASlowerOneItsTurn)
+{
+    SharedAxis machine;
+    Display fast(machine, machine.slave, 2, 1);
+    for (const int task_class : {3, 4}) {
+        SCOPED_TRACE(testing::Message() << "class " << task_class);
+        MC_WriteParameter_typ write{
+            .Axis = machine.slave, .ParameterNumber = plcopen_parameter::sw_limit_pos, .Value = 1e8F};
+        Display slow(machine, machine.slave, 2, task_class);
+        const int writer = machine.use(write, task_class);
+        write.Execute = true;
+        EXPECT_TRUE(machine.until([&] { return write.Done; }, 2s)) << "error " << write.ErrorID;
+        machine.plc.end_program(writer);
+        for (const Command& command : machine.commands()) {
+            const int program = machine.plc.program(task_class, command.call);
+            machine.plc.cycles(2, task_class);
+            command.give();
+            EXPECT_TRUE(machine.until(command.obeyed, 4s)) << command.name;
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
+        machine.plc.cycles(2000);
+        for (const int count : slow.answers)
+            EXPECT_GT(count, 5);
+    }
+}
+
+/// A speed that follows a potentiometer: every second call is a new command.
+TEST(CommandsOfOneAxis, ACommandInEveryCycleLeavesTheOthersTheirTurn)
+{
+    SharedAxis machine;
+    MC_MoveVelocity_typ run{.Axis = machine.slave, .Acceleration = 50'000, .Deceleration = 50'000};
+    MC_MoveAdditive_typ move{.Axis = machine.slave,
+                             .Distance = 100,
+                             .Velocity = 1000,
+                             .Acceleration = 50'000,
+                             .Deceleration = 50'000};
+    Display slow(machine, machine.slave, 2, 3);
+    int commanded = 0;
+    const int program = machine.plc.program(1, [&] {
+        run.Velocity = static_cast<float>(1000 + ++commanded % 500);
+        run.Execute = !run.Execute;
+        machine.plc.call(run);
+    });
+    const int mover = machine.use(move, 3);
+    machine.plc.cycles(100);
+    move.Execute = true;
+    int aborts = 0;
+    EXPECT_TRUE(machine.until([&] { return (aborts += move.CommandAborted) != 0; }, 1s)) << "never sent";
+    machine.plc.cycles(1000);
+    for (const int count : slow.answers)
+        EXPECT_GT(count, 10);
+    EXPECT_GE(machine.slave.speed(), 900);
+    machine.plc.end_program(program);
+    machine.plc.end_program(mover);
+}
+
+/// A step sequence jumps to its stop step, and calls the block of the last step no more.
+TEST(CommandsOfOneAxis, ABlockThatIsLeftInTheMiddleOfItsStartBarsNobody)
+{
+    SharedAxis machine({.master = MasterOn::other_drive});
+    const size_t kinds = machine.commands().size();
+    for (size_t left = 0; left < kinds; left += 2) {
+        for (int calls = 1; calls <= 11; ++calls) {
+            const Command abandoned = machine.commands()[left];
+            const Command next = machine.commands()[(left + static_cast<size_t>(calls)) % kinds];
+            SCOPED_TRACE(testing::Message()
+                         << abandoned.name << " is left after " << calls << " calls, then " << next.name);
+            auto display = std::make_unique<Display>(machine, machine.slave, 1, 3);
+            machine.plc.in_cycle(1, abandoned.call);
+            abandoned.give();
+            for (int call = 0; call < calls; ++call)
+                machine.plc.in_cycle(1, abandoned.call);
+
+            const int program = machine.plc.program(1, next.call);
+            if (abandoned.couples && next.couples) // a coupled slave takes no other coupling
+                machine.stop(machine.slave);
+            next.give();
+            EXPECT_TRUE(machine.until(next.obeyed, 20s))
+                << "error " << next.error() << " in state " << next.state() << ", the slave runs at "
+                << machine.slave.speed();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+
+            // The old command comes back, and does not start any more.
+            const int returned = machine.plc.program(1, abandoned.call);
+            machine.plc.cycles(100);
+            EXPECT_TRUE(machine.runs_at(0)) << "the old command starts";
+            machine.plc.end_program(returned);
+            machine.stop(machine.slave);
+        }
+    }
+}
+
+} // namespace
