@@ -30,7 +30,4 @@ uint16_t ncPxcStart(PXC_NcCfg* cfg, PXC_NcCfg* same_cfg, const char* module_name
 uint16_t pxc_init_function(pxc_group& group);
 void pxc_cyclic();
 
-/// Logs a variable that does not fit: which axis, which variable, what was wrong.
-void write_log_pxc_init_pv_error(const char* text, const char* pv_name, uint32_t status, uint32_t node);
-
 } // namespace drive_emulation

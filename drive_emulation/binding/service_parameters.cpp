@@ -2,11 +2,16 @@
 
 #include <cstring>
 
+#include "controller/controller.h"
 #include "error_numbers.h"
 #include "function_blocks/eprom.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
+#include "parameters/function_blocks.h"
 #include "parameters/parameter_sources.h"
+#include "set_values/virtual_axis.h"
 #include "state/axis_state.h"
+#include "trace/status_trace.h"
 
 namespace drive_emulation
 {

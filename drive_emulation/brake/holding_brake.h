@@ -7,6 +7,7 @@
 
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
+#include "state/controller.h"
 
 namespace drive_emulation
 {
@@ -18,19 +19,6 @@ inline constexpr uint32_t none = 76;
 inline constexpr uint32_t by_controller = 1; // bit: the controller engages, releases and waits
 inline constexpr uint32_t by_command = 2;    // bit: commands are allowed while the controller is on
 } // namespace brake_mode
-
-struct holding_brake
-{
-    uint32_t mode;
-    uint32_t output;      ///< 1 = released
-    uint32_t state;       ///< 0 engaged, 4 released
-    uint32_t status;      ///< output | state
-    float engaging_delay; ///< s
-    float release_delay;  ///< s
-    uint32_t engage_cycles;
-    uint32_t release_cycles;
-    cycfct_el node;
-};
 
 void init_brake_var(pxc_axis& axis);
 void brake_on(pxc_axis& axis);

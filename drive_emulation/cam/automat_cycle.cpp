@@ -5,9 +5,10 @@
 
 #include "cam/automat_events.h"
 #include "cam/compensation_modes.h"
+#include "cam/cubic_curve.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
-#include "set_values/movement_start.h"
+#include "profile/profile_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -8,8 +8,9 @@
 #include "cam/automat_events.h"
 #include "cam/compensation_modes.h"
 #include "error_numbers.h"
+#include "inputs/digital_inputs.h"
 #include "parameter_ids.h"
-#include "set_values/profile_parameters.h"
+#include "profile/profile_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

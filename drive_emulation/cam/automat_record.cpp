@@ -3,6 +3,7 @@
 #include "cam/automat_cycle.h"
 #include "cam/automat_events.h"
 #include "cam/automat_transitions.h"
+#include "profile/profile_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

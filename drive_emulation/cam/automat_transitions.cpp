@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cam/automat_events.h"
+#include "cam/cubic_curve.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -5,7 +5,7 @@
 
 #include "cam/cam_polynomials.h"
 #include "error_numbers.h"
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
 
 namespace drive_emulation
 {

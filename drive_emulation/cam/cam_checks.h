@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "cam_profile.h"
+#include "state/profile.h"
 
 namespace drive_emulation
 {

@@ -6,6 +6,7 @@
 #include "cam/cam_checks.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 

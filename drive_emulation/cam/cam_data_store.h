@@ -7,30 +7,10 @@
 
 #include "cam/cam_polynomials.h"
 #include "parameters/parameter_table.h"
+#include "state/cam_automat.h"
 
 namespace drive_emulation
 {
-
-inline constexpr uint32_t last_cam_index = 20;
-/// The cams behind this one are only for the block CURVE.
-inline constexpr uint32_t last_automat_cam_index = 14;
-
-struct cam_data_slot
-{
-    CamProfileData* data; ///< from the module's heap, null = empty
-    int32_t use_count;    ///< so many blocks CURVE hold the cam
-};
-
-/// The cams of one axis. Index 0 of the tables is not used.
-struct cam_data_store
-{
-    uint32_t cam_updown_index; ///< the cam that uploads, downloads and the check of a polynomial mean
-    uint32_t cam_pending_len;  ///< bytes that the running download has announced
-    const CamProfileData* cam_data_tab[last_cam_index + 1]; ///< the newest cam, null = none
-    uint32_t cam_data_len[last_cam_index + 1];
-    cam_data_slot cam_slot[last_cam_index + 1][3];
-    const CamProfileData* uploaded; ///< by the last upload, which may still run
-};
 
 void init_camaut_download(pxc_axis& axis);
 

@@ -8,15 +8,10 @@
 #include <span>
 
 #include "cam_profile.h"
+#include "state/running_curve.h"
 
 namespace drive_emulation
 {
-
-struct curve_point
-{
-    double y;
-    double slope;
-};
 
 /// A cam that needs no download.
 struct built_in_cam : CamProfileData

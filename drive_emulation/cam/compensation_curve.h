@@ -6,19 +6,10 @@
 #include <cstdint>
 
 #include "cam/cubic_curve.h"
+#include "state/running_curve.h"
 
 namespace drive_emulation
 {
-
-/// What a slave may do in a compensation, in units/s, units/s^2 and s. The accelerations are above 0.
-struct compensation_limits
-{
-    double max_speed;
-    double min_speed;
-    double acceleration1; ///< of the first phase
-    double acceleration2; ///< of the second phase
-    double jolt_time;     ///< only for speed_change::fastest
-};
 
 /// What a compensation has to do, in units and units/s.
 struct compensation_block

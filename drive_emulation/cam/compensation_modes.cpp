@@ -5,6 +5,7 @@
 
 #include "cam/automat_cycle.h"
 #include "cam/automat_events.h"
+#include "cam/compensation_curve.h"
 #include "state/emulation.h"
 
 namespace drive_emulation

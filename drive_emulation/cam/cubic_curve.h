@@ -12,6 +12,7 @@
 #include <cstdint>
 
 #include "cam/cam_polynomials.h"
+#include "state/running_curve.h"
 
 namespace drive_emulation
 {
@@ -29,23 +30,6 @@ struct acceleration_phase
 /// Returns the gentlest phase with this mean acceleration whose peak keeps the limit: a triangle, else a
 /// trapezoid. A mean above the limit gives a constant acceleration.
 acceleration_phase shape_phase(double duration, double mean_acceleration, double limit);
-
-struct cubic_piece
-{
-    double a[4]; ///< coefficients; the argument counts from the end of the piece before
-    double x_end;
-};
-
-/// A planned movement. It has room for two phases and a constant speed between them. A zeroed curve stands still at 0.
-struct cubic_curve
-{
-    cubic_piece pieces[7];
-    uint32_t count;
-    double master_speed; ///< units/s
-    double start_slope;
-    double length;   ///< master distance of all pieces
-    curve_point end; ///< at that distance
-};
 
 /// Empties the curve. It begins at position 0 with `speed`; both speeds are in units/s.
 void start_curve(cubic_curve& curve, double speed, double master_speed);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cam/cam_polynomials.h"
 #include "state/emulation.h"
 
 namespace drive_emulation

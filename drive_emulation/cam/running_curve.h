@@ -1,78 +1,16 @@
 #pragma once
-// What ties the slave of a cam automat to its master at the moment: the cam of the actual state with its factors,
-// or the compensation that leads to it. Both begin at a pair of offsets and give the slave's way from there as a
-// function of the master's way from there.
+// How the running curve of a cam automat goes from a compensation to its cam, and how a slave changes its speed
+// while no compensation is planned.
 
-#include <cstdint>
-
-#include "cam/compensation_curve.h"
-#include "cam/long_position.h"
+#include "state/running_curve.h"
 
 namespace drive_emulation
 {
-
-/// A cam, stretched by the factors of a state.
-struct scaled_cam
-{
-    const CamProfileData* data;
-    int32_t master_factor; ///< at least 1
-    int32_t slave_factor;
-    double slave_scale; ///< the value that a parameter multiplies the slave factor with, 1 without one
-
-    long_position master_length() const;
-    long_position slave_length() const;
-    /// These return the slave's way, and its slope, after the master's way w.
-    double value_at(double w) const;
-    curve_point point_at(double w) const;
-    /// Returns the same, but goes straight on from both ends of the cam.
-    curve_point straight_point_at(double w) const;
-};
-
-/// A compensation that is not planned ahead: the slave's speed changes in every cycle until it is the wanted one.
-/// Speeds are in units per cycle, and their changes per cycle too.
-struct online_speed
-{
-    long_position distance; ///< of the slave since the beginning
-    double speed;
-    double acceleration;
-    double target; ///< the wanted speed of the last cycle
-    double max_acceleration;
-    double max_jerk;
-    bool ramps;   ///< the last cycle has changed the speed towards a target
-    bool matched; ///< the last cycle has reached the wanted speed
-};
 
 /// Starts at `speed`, in units per cycle, with the acceleration of the first phase and the jolt time.
 void init_compgear_onl_v(online_speed& online, double speed, const compensation_limits& limits);
 /// Changes the speed towards `target` as far as one cycle may, without overshoot.
 void approach_speed(online_speed& online, double target);
-
-enum class curve_kind : uint8_t
-{
-    cam,
-    compensation,
-    online_speed,
-    /// The slave keeps its speed until that of the master is known; then a compensation is planned.
-    online_absolute,
-};
-
-struct running_curve
-{
-    curve_kind kind;
-    long_position master_offset;
-    long_position slave_offset;
-    long_position master_length; ///< the curve ends after this way; online: the way of the last cycle
-    long_position slave_length;  ///< of a planned compensation
-    scaled_cam cam;              ///< runs, or follows the compensation
-    long_position lead_in;       ///< master distance at which the compensation enters the cam
-    cubic_curve compensation;
-    online_speed online;
-    bool held; ///< the slave stands at the start, since the master was still behind it in the last cycle
-
-    bool is_online() const { return kind == curve_kind::online_speed || kind == curve_kind::online_absolute; }
-    /// Returns whether the slave stood at the start when the master had the way w.
-    bool was_held_at(double w) const { return held && w < 0; }
-};
 
 /// Runs the cam. The offsets are those of the point at the lead-in, and become those of the cam's start.
 void begin_cam(running_curve& curve);

@@ -1,7 +1,10 @@
 #include "channels/cyclic_data_lists.h"
 
+#include "channels/frame_exchange.h"
+#include "controller/stops.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
 #include "parameters/parameter_sources.h"
 #include "state/axis_state.h"
 

@@ -2,7 +2,11 @@
 
 #include <cstring>
 
+#include "channels/cyclic_data_lists.h"
+#include "channels/master_positions.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -2,8 +2,10 @@
 
 #include <cstring>
 
+#include "controller/controller.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -404,12 +406,6 @@ uint32_t station_to_axis_number(pxc_axis& axis, uint32_t node)
     if (index == 0)
         write_error_resp_ui4(error::station_unknown, node);
     return index;
-}
-
-pxc_axis* crosslink_axis(pxc_axis& axis)
-{
-    const uint32_t index = axis.network.crosslink_axis;
-    return index == 0 ? nullptr : &axis.group->axes[index - 1];
 }
 
 std::span<const parameter_binding> network_parameters()

@@ -7,18 +7,10 @@
 
 #include "controller/stops.h"
 #include "parameters/parameter_table.h"
+#include "state/controller.h"
 
 namespace drive_emulation
 {
-
-enum class controller_phase : uint32_t
-{
-    off = 0,
-    switching_off = 1, ///< waits for the brake to engage
-    stopping = 2,
-    switching_on = 3,
-    on = 5,
-};
 
 /// Bits of controller::errors.
 namespace controller_error
@@ -30,25 +22,6 @@ inline constexpr uint32_t quickstop = 0x20000;
 inline constexpr uint32_t brake = 0x80000;
 inline constexpr uint32_t without_stop = 0x2000000;
 } // namespace controller_error
-
-enum class switch_on_step : uint8_t
-{
-    power_stage = 1,
-    brake_release = 2,
-};
-
-struct controller
-{
-    controller_phase phase; ///< 1413
-    uint32_t status;        ///< 465: 256 while on
-    uint32_t drive_ready;   ///< 471: 0x80000 while no error flag is set
-    uint32_t errors;        ///< controller_error
-    bool encoder_supervision;
-    switch_on_step on_step;
-    int32_t switch_on_cycles; ///< left until the power stage must be ready
-    void (*cycle)(pxc_axis& axis);
-    stop_state stop;
-};
 
 /// These run one cycle of an axis, for real and for simulated drive interfaces.
 void pxc_lreg_std_cycle(pxc_axis& axis);

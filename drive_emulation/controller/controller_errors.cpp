@@ -2,6 +2,7 @@
 
 #include "controller/controller.h"
 #include "error_numbers.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

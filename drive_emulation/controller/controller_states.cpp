@@ -1,7 +1,11 @@
 // The axis cycle functions: what the controller does in each of its phases.
 
+#include "brake/holding_brake.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
+#include "io/interfaces.h"
+#include "parameters/error_fifo.h"
+#include "position_loop/position_loop.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -2,8 +2,12 @@
 
 #include <cmath>
 
+#include "brake/holding_brake.h"
+#include "controller/stops.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

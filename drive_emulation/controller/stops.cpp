@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "controller/controller.h"
 #include "error_numbers.h"
+#include "set_values/movement_start.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "parameters/parameter_table.h"
+#include "state/controller.h"
 
 namespace drive_emulation
 {
@@ -21,42 +22,6 @@ inline constexpr uint32_t limit_jolt = 21;
 inline constexpr uint32_t quickstop_jolt = 22;
 inline constexpr uint32_t power_off = 50; // the controller goes off at once
 } // namespace stop_ramp
-
-struct stop_configuration
-{
-    uint32_t ramp;
-    uint32_t controller_stays_on;
-};
-
-struct stop_state
-{
-    // Parameters
-    stop_configuration configurations[4];
-    uint32_t edited; ///< 173: index of the configuration that 174 and 175 show
-    stop_configuration shown;
-    uint32_t command_index;    ///< 171
-    uint32_t error_ramp;       ///< 197
-    uint32_t quickstop_ramp;   ///< 1193
-    float quickstop_jolt_time; ///< 1618, s
-    float end_time;            ///< 800, s
-
-    // The stop in progress
-    uint32_t ramp;
-    bool off_afterwards;
-    bool output_ramp; ///< the output stage's ramp runs
-    bool decelerated;
-    bool settled;
-    bool positive;   ///< direction
-    bool by_command; ///< keeps the bit "stopped by a drive event"
-    bool finished;
-    float given_deceleration; ///< of a stop with ramp 0, per cycle squared
-    float max_deceleration;   ///< per cycle squared
-    float deceleration_rate;  ///< per cycle cubed
-    int32_t settle_cycles;
-    int32_t end_cycles;
-    float previous_speed; ///< actual speed, units/s
-    float filtered_acceleration;
-};
 
 /// Stops on the profile; afterwards the controller stays on or goes off.
 void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards);

@@ -1,6 +1,7 @@
 #include "encoder/encoder.h"
 
 #include "error_numbers.h"
+#include "parameters/error_fifo.h"
 #include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 

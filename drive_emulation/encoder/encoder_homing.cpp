@@ -1,7 +1,8 @@
 #include "encoder/encoder_homing.h"
 
+#include "axis_structure.h"
+#include "encoder/encoder.h"
 #include "error_numbers.h"
-#include "homing/homing.h"
 #include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 

@@ -1,3 +1,4 @@
+#include "encoder/encoder.h"
 #include "encoder/encoder_homing.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"

@@ -13,8 +13,7 @@
 #include "error_numbers.h"
 #include "parameters/function_blocks.h"
 #include "parameters/parameter_sources.h"
-#include "set_values/profile_generator.h"
-#include "set_values/profile_parameters.h"
+#include "profile/profile_generator.h"
 #include "state/emulation.h"
 
 namespace drive_emulation

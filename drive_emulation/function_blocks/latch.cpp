@@ -1,6 +1,7 @@
 // LATCH: takes a position at the edges of a trigger, as for registration marks. A latched value counts only inside
 // a window, which then moves on by an interval.
 
+#include "encoder/encoder.h"
 #include "function_blocks/block_type.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"

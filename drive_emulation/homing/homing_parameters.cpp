@@ -1,4 +1,5 @@
 #include "error_numbers.h"
+#include "homing/homing.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"
 

@@ -2,7 +2,13 @@
 
 #include <cmath>
 
+#include "encoder/encoder.h"
 #include "error_numbers.h"
+#include "homing/homing.h"
+#include "inputs/digital_inputs.h"
+#include "parameters/error_fifo.h"
+#include "position_loop/position_loop.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

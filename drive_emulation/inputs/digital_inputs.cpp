@@ -1,5 +1,6 @@
 #include "inputs/digital_inputs.h"
 
+#include "controller/controller.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"

@@ -7,6 +7,7 @@
 #include "drive_status.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
+#include "state/inputs.h"
 
 namespace drive_emulation
 {
@@ -21,34 +22,6 @@ inline constexpr uint32_t trigger1 = drive_status::TRIGGER1;
 inline constexpr uint32_t trigger2 = drive_status::TRIGGER2;
 inline constexpr uint32_t drive_input = drive_status::ENABLE_INPUT;
 } // namespace input_bit
-
-/// Times of the last edges, us of the position controller's time. Every edge changes its word.
-struct edge_times
-{
-    uint32_t rising;
-    uint32_t falling;
-};
-
-struct digital_inputs
-{
-    uint32_t reference_switch; ///< each state is 0 or the input's bit (460 to 464)
-    uint32_t positive_end;
-    uint32_t negative_end;
-    uint32_t trigger1;
-    uint32_t trigger2;
-    uint32_t drive_input;
-
-    edge_times trigger1_edges;
-    edge_times trigger2_edges;
-    edge_times reference_edges;
-
-    uint32_t force_enable;
-    uint32_t forced_values;
-    uint32_t active_level;
-    uint32_t quickstop_enable;
-    uint32_t quickstop_last;
-    cycfct_el quickstop_node;
-};
 
 void init_pmod_digio_first(pxc_axis& axis);
 /// Notes an edge that the trigger interface has seen: 0 into the active level, 1 out of it.

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "binding/emulation_start.h"
+#include "controller/controller.h"
+#include "encoder/encoder.h"
+#include "io/interfaces.h"
+#include "io/output_stage.h"
 #include "state/axis_state.h"
 #include "variables.h"
 

@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "controller/stops.h"
+#include "encoder/encoder.h"
 #include "error_numbers.h"
+#include "inputs/digital_inputs.h"
+#include "io/interfaces.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

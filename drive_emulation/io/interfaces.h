@@ -6,75 +6,10 @@
 
 #include "emulation_hardware.h"
 #include "parameters/parameter_message.h"
+#include "state/io.h"
 
 namespace drive_emulation
 {
-
-struct encod_rec;
-
-/// The interface of an encoder counter. The pointers lead into the interface variable; null = no variable.
-struct pxc_encif_rec
-{
-    const uint8_t* life_sign;
-    const uint8_t* status;
-    const uint16_t* time_stamp;
-    const void* counter;         ///< u16 or u32 by type
-    const void* latched_counter; ///< at the reference mark
-    const uint8_t* mark_counter;
-    encod_rec* encoder;
-    int64_t range;
-    int64_t half_range;
-    int64_t last_counter;
-    int32_t tolerance; ///< us between time stamps
-    uint16_t type;
-    uint16_t last_time_stamp;
-    bool has_time_stamp; ///< false until the first reading
-    uint8_t last_life_sign;
-};
-
-/// The interface of the power stage.
-struct pxc_drvif_rec
-{
-    const uint8_t* life_sign;
-    const uint8_t* drive_ok;
-    const uint8_t* drive_input;
-    uint16_t* time_stamp;
-    void* set_value; ///< i16 or i32 by type
-    uint8_t* boost;
-    uint8_t* standstill;
-    uint8_t* brake;
-    uint16_t type;
-    bool supervised;
-    uint8_t last_life_sign;
-};
-
-struct pxc_trigif_rec
-{
-    const uint8_t* life_sign;
-    const uint8_t* level;
-    const uint8_t* edge_counter[2];
-    const uint16_t* edge_time[2];
-    uint16_t type;
-    bool supervised;
-    uint8_t last_life_sign;
-    uint8_t last_counter[2];
-};
-
-struct pxc_didoif_rec
-{
-    pxc_didoif_pv* variable; ///< null: all inputs are 0
-    uint16_t type;
-    bool supervised;
-    uint8_t last_life_sign[5];
-};
-
-struct pxc_axis_if
-{
-    pxc_encif_rec encoder[2];
-    pxc_drvif_rec drive;
-    pxc_trigif_rec trigger[2];
-    pxc_didoif_rec digital_io;
-};
 
 /// These bind an interface to its variable. They return 0 or the error number that ends the start; the reason is in the
 /// logbook.

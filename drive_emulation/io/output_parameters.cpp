@@ -1,6 +1,9 @@
 // Parameters of the power stage and of the interfaces: scaling of output and encoders, delays, drive mode.
 
+#include "encoder/encoder.h"
 #include "error_numbers.h"
+#include "io/interfaces.h"
+#include "io/output_stage.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"
 

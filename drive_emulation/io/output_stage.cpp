@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "brake/holding_brake.h"
+#include "encoder/encoder.h"
 #include "error_numbers.h"
+#include "inputs/digital_inputs.h"
+#include "io/interfaces.h"
 #include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 

@@ -5,6 +5,7 @@
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/function_blocks.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 

@@ -5,31 +5,12 @@
 #include <cstdint>
 
 #include "parameters/parameter_message.h"
+#include "state/parameters.h"
 
 namespace drive_emulation
 {
 
 struct parid_entry;
-
-/// Points the upload at its next piece when the current one is used up.
-using upload_read_function = void (*)(pxc_axis& axis);
-
-struct block_transfer
-{
-    uint16_t upload_par_id;     ///< 0 = no upload
-    uint32_t upload_length;     ///< bytes still to send
-    const uint8_t* upload_data; ///< next byte
-    const uint8_t* upload_end;  ///< end of this piece
-    upload_read_function upload_read;
-
-    uint16_t download_par_id; ///< 0 = no download, also while one is being announced
-    bool final_write;         ///< a function block takes its completed block
-    uint32_t download_length; ///< bytes still to come; the owner may change it at the announcement
-    uint8_t* download_buffer; ///< from the module's heap; the owner keeps it by clearing this pointer
-    uint8_t* download_write;
-
-    uint32_t segment_length; ///< of the channel that carries the current request
-};
 
 /// Bytes of a block in one request of the cyclic channel and of the mailbox.
 inline constexpr uint32_t cyclic_segment = 6;

@@ -4,30 +4,12 @@
 
 #include <cstdint>
 
+#include "state/parameters.h"
+
 namespace drive_emulation
 {
 
 struct pxc_axis;
-
-using cyclic_function = void (*)(pxc_axis& axis, void* argument);
-
-/// A node is in the list exactly while its function is set.
-struct cycfct_el
-{
-    cycfct_el* previous;
-    cycfct_el* next;
-    cyclic_function function;
-    void* argument;
-};
-
-/// The list of an axis. Its order is: head, front functions, before_blocks, function blocks, behind_blocks, system functions.
-struct cyclic_function_list
-{
-    cycfct_el head;
-    cycfct_el before_blocks;
-    cycfct_el behind_blocks;
-    cycfct_el* tail;
-};
 
 void init_cycfctlist(pxc_axis& axis);
 void execute_cycfctlist(pxc_axis& axis);

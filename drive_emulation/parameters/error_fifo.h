@@ -5,33 +5,10 @@
 #include <cstdint>
 
 #include "parameters/parameter_message.h"
+#include "state/parameters.h"
 
 namespace drive_emulation
 {
-
-struct pxc_error_fifo
-{
-    struct entry
-    {
-        uint16_t number; ///< bit 15 set = warning
-        uint8_t info;
-        uint32_t value;
-    };
-
-    uint32_t error_mask;     ///< bit of the status word while there are errors
-    uint32_t warning_mask;   ///< the same for warnings
-    uint32_t error_status;   ///< error_mask or 0
-    uint32_t warning_status; ///< warning_mask or 0
-    uint16_t write_index;
-    uint16_t read_index;
-    int16_t errors;
-    int16_t warnings;
-    bool overflow;
-    uint32_t last_info;
-    uint32_t last_number; ///< parameters 180 and 630
-    uint32_t last_value;  ///< parameters 181 and 631
-    entry entries[16];
-};
 
 void write_error_fifo(pxc_axis& axis, uint16_t number);
 void write_error_fifo_ui4(pxc_axis& axis, uint16_t number, uint32_t value);

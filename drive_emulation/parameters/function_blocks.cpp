@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "error_numbers.h"
+#include "parameters/block_transfer.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 

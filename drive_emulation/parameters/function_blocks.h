@@ -7,12 +7,10 @@
 
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
+#include "state/parameters.h"
 
 namespace drive_emulation
 {
-
-inline constexpr uint32_t function_block_types = 30;
-inline constexpr uint32_t function_block_instances = 16;
 
 /// One parameter of a type; the value is the 32-bit word at instance data + 4 x index.
 struct fctblk_parinfo
@@ -44,11 +42,6 @@ struct alignas(8) function_block
 
     void* data() { return this + 1; }
     static function_block& of(void* data) { return static_cast<function_block*>(data)[-1]; }
-};
-
-struct function_block_table
-{
-    function_block* instance[function_block_types][function_block_instances];
 };
 
 struct function_block_parameter

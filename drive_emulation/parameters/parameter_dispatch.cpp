@@ -1,5 +1,8 @@
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
+#include "parameters/error_fifo.h"
+#include "parameters/function_blocks.h"
 #include "parameters/parameter_table.h"
 #include "state/axis_state.h"
 

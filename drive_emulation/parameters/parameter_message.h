@@ -5,27 +5,12 @@
 #include <bit>
 #include <cstdint>
 
+#include "state/parameters.h"
+
 namespace drive_emulation
 {
 
 struct pxc_axis;
-
-/// The decoded value of a write request. A record's member k stands in slot k, sign- or zero-extended.
-struct parid_frame
-{
-    uint16_t par_id;
-    uint16_t parameter_index; ///< of a function block's parameter
-    uint32_t value[4];
-    void* instance; ///< data of the function block that the parameter belongs to
-
-    uint32_t u4(int slot = 0) const { return value[slot]; }
-    int32_t i4(int slot = 0) const { return static_cast<int32_t>(value[slot]); }
-    float r4(int slot = 0) const { return std::bit_cast<float>(value[slot]); }
-};
-
-/// What a row of the parameter table does. Called with a frame for a write; a row that is read through its
-/// function is called with a null frame first. A refusal is reported only through write_error_resp().
-using write_function = void (*)(pxc_axis& axis, const parid_frame* frame);
 
 /// The request being served. Cyclic writes and events call the same write functions without a request:
 /// write_resp_error is 0 then, and an error is only recorded.

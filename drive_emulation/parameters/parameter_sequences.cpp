@@ -5,6 +5,8 @@
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 

@@ -2,13 +2,11 @@
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/function_blocks.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
 {
-
-const int32_t zero_i4 = 0;
-const float zero_r4 = 0;
 
 namespace
 {

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "parameters/parameter_table.h"
+#include "state/parameters.h"
 #include "state/position.h"
 
 namespace drive_emulation
@@ -22,22 +23,6 @@ struct resolved_variable
 
     parid_type type() const { return type_in(flags); }
 };
-
-/// A position that a function follows: the addresses of its units and its fraction, and an error flag of the
-/// encoder behind it (0 = good). Sources without a fraction point at a constant zero.
-struct position_source
-{
-    const int32_t* units;
-    const float* fraction;
-    const int32_t* encoder_error;
-
-    axis_position value() const { return {*units, *fraction}; }
-};
-
-/// Zeros that unused sources point at.
-extern const int32_t zero_i4;
-extern const float zero_r4;
-inline constexpr position_source no_position{&zero_i4, &zero_r4, &zero_i4};
 
 /// Returns the variable of any parameter of this axis, those of function blocks included.
 resolved_variable get_id_ptr(pxc_axis& axis, uint16_t par_id);

@@ -1,5 +1,6 @@
 #include "position_loop/actual_position.h"
 
+#include "encoder/position_filter.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -2,9 +2,13 @@
 
 #include <cmath>
 
+#include "controller/stops.h"
+#include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
 #include "position_loop/actual_position.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -183,8 +187,6 @@ void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool in
     encoder.position = position;
     encoder_moved(axis, encoder, position - before);
 }
-
-bool check_ctrl_on(const pxc_axis& axis) { return axis.controller.phase != controller_phase::off; }
 
 void force_lag_error() { write_error_resp(error::value_not_allowed); }
 

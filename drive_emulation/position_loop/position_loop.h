@@ -9,42 +9,10 @@
 #include "parameters/parameter_table.h"
 #include "position_loop/set_position_fifo.h"
 #include "state/position.h"
+#include "state/position_loop.h"
 
 namespace drive_emulation
 {
-
-struct encod_rec;
-
-struct position_loop
-{
-    axis_position set_position;    ///< 113, 1716
-    float set_speed;               ///< 114, units/s
-    axis_position actual_position; ///< 111, 130
-    float actual_speed;            ///< 92, units/s
-    float lag_error;               ///< 112
-    position_source actual_source;
-    int32_t homing_offset;    ///< 172: whole units of the encoder's offset
-    uint32_t actual_par_id;   ///< 230
-    encod_rec* encoder;       ///< of the position loop
-    encod_rec* speed_encoder; ///< motor encoder
-
-    float lag_error_stop;    ///< 98
-    float lag_error_warning; ///< 99
-    float kv;                ///< 100
-    float tn;                ///< 101, s
-    float t_predict;         ///< 102, s
-    float t_total;           ///< 103, s
-    float p_max;             ///< 104
-    float i_max;             ///< 105
-    float integral;
-    float integral_factor;
-    float feed_forward_factor;
-    float feed_forward_speed;
-    set_position_fifo fifo;
-
-    uint32_t position_data_index; ///< 1219
-    uint32_t position_data[8];    ///< 999
-};
 
 void init_lreg_first(pxc_axis& axis);
 /// Runs one cycle of the closed loop.
@@ -58,7 +26,6 @@ void take_actual_position(pxc_axis& axis);
 void lreg_delta_position(pxc_axis& axis, const axis_position& delta);
 void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool into_window);
 
-bool check_ctrl_on(const pxc_axis& axis);
 /// The emulated drive cannot force a lag error: both answer 1002.
 void force_lag_error();
 void release_lag_error();

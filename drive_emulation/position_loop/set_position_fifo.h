@@ -5,30 +5,10 @@
 #include <cstdint>
 
 #include "state/position.h"
+#include "state/position_loop.h"
 
 namespace drive_emulation
 {
-
-/// Most cycles between the set position and its comparison with the actual position.
-inline constexpr int32_t max_delay_cycles = 150;
-inline constexpr int32_t fifo_size = max_delay_cycles + 1;
-
-/// One reading point. Until the FIFO holds enough positions they are extrapolated.
-struct fifo_tap
-{
-    int32_t delay;   ///< cycles
-    int32_t missing; ///< cycles that still give the fill value
-    axis_position fill;
-};
-
-struct set_position_fifo
-{
-    axis_position entries[fifo_size];
-    int32_t write;
-    fifo_tap delayed;   ///< set position, compared with the actual position
-    fifo_tap predicted; ///< goes to the output, delayed less by the prediction
-    float fill_speed;   ///< per cycle
-};
 
 struct delayed_positions
 {

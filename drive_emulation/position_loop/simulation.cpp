@@ -1,8 +1,11 @@
 #include "position_loop/simulation.h"
 
 #include "actions.h"
+#include "controller/controller.h"
+#include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

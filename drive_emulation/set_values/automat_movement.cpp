@@ -4,9 +4,13 @@
 
 #include "actions.h"
 #include "cam/automat_cycle.h"
+#include "controller/stops.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
 #include "set_values/movement_start.h"
+#include "set_values/set_value_generator.h"
+#include "set_values/virtual_axis.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
 
 namespace drive_emulation
 {

@@ -1,10 +1,12 @@
 // Parameters that only the set-value generator of an axis has. Its virtual axis has other ranges or none of them.
 
 #include "error_numbers.h"
+#include "inputs/digital_inputs.h"
 #include "parameter_ids.h"
+#include "profile/profile_generator.h"
 #include "set_values/automat_movement.h"
 #include "set_values/movement_start.h"
-#include "set_values/profile_parameters.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -5,9 +5,10 @@
 #include "actions.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "profile/profile_generator.h"
 #include "set_values/movement_start.h"
 #include "set_values/position_period.h"
-#include "set_values/profile_parameters.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "error_numbers.h"
+#include "position_loop/position_loop.h"
 #include "set_values/automat_movement.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -102,11 +104,6 @@ bool select_cyclic_position(pxc_axis& axis, spf_rec& record, bool follow)
 }
 
 } // namespace
-
-void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value)
-{
-    internal_write_error_fifo(axis, *record.owner.errors, number, value, 0);
-}
 
 bool runs_on_parameters(const spf_rec& record)
 {

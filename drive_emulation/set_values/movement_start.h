@@ -7,7 +7,7 @@
 #include <span>
 
 #include "parameter_ids.h"
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
 
 namespace drive_emulation
 {
@@ -21,9 +21,6 @@ inline constexpr uint32_t follow = 4;              ///< the target's speed is fe
 inline constexpr uint32_t force_lag_error = 8;
 inline constexpr uint32_t target_wraps = 16; ///< it was counted from the position, modulo 2^32
 } // namespace start_flag
-
-/// Enters an error into the list of the axis or of the virtual axis.
-void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value);
 
 /// Checks acceleration and deceleration of the basis movements, with override, against the limits.
 bool check_basis_move_para(const spf_rec& record);

@@ -1,6 +1,7 @@
 #include "set_values/position_period.h"
 
 #include "set_values/movement_start.h"
+#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

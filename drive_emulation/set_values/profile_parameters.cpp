@@ -1,5 +1,6 @@
 #include "set_values/profile_parameters.h"
 
+#include "cam/automat_record.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "set_values/event_starts.h"
@@ -163,14 +164,6 @@ void wr_evmove_wr_cmd(pxc_axis& axis, const parid_frame* frame)
 }
 
 } // namespace
-
-float highest_speed()
-{
-    constexpr float longest_step = 2147483648.0F; // units in a cycle
-    return longest_step * pxc.inv_tc_cycle_time;
-}
-
-bool check_speed(float speed) { return check_range_fl(speed, 0, highest_speed()); }
 
 std::span<const parameter_binding> profile_parameters()
 {

@@ -4,9 +4,14 @@
 #include <cfloat>
 
 #include "cam/automat_cycle.h"
+#include "controller/stops.h"
 #include "drive_status.h"
 #include "error_numbers.h"
+#include "homing/homing.h"
+#include "inputs/digital_inputs.h"
 #include "parameter_ids.h"
+#include "parameters/error_fifo.h"
+#include "parameters/parameter_sequences.h"
 #include "set_values/automat_movement.h"
 #include "set_values/movement_start.h"
 #include "set_values/position_period.h"
@@ -112,16 +117,6 @@ bool find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
     trigger.stamp_seen = trigger.stamp != nullptr ? *trigger.stamp : 0;
     trigger.distance = generator.trigger_stop_distance;
     return false;
-}
-
-void stop_ev_bit_cyc_fct(pxc_axis& axis, void* argument)
-{
-    auto& record = *static_cast<spf_rec*>(argument);
-    record.stop_event_time = std::max(record.stop_event_time - static_cast<int32_t>(pxc.tc_cycle_time_us), 0);
-    if (record.stop_event_time > 0 || record.movement_active != 0)
-        return;
-    axis.status_bits &= ~record.owner.event_stop;
-    delete_cycfct_el(axis, record.stop_event_node);
 }
 
 /// Towards one end: the deceleration that a stop needs, when the requested one would not do.
@@ -326,13 +321,6 @@ float check_increase_b_sw_end(spf_rec& record, float deceleration, float time)
                                   record.cycle_sw_end_a_neg, record.limits.a2_neg,
                                   error::deceleration_increased_negative_sw_end},
                                  requested);
-}
-
-void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record)
-{
-    axis.status_bits |= record.owner.event_stop;
-    record.stop_event_time = axis.generator.stop_event_time;
-    enter_cycsysfct(axis, record.stop_event_node, stop_ev_bit_cyc_fct, &record);
 }
 
 move_para& parameter_set(set_value_generator& generator, int32_t index)

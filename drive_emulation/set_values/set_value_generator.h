@@ -8,47 +8,11 @@
 
 #include "cam/automat_record.h"
 #include "parameters/parameter_table.h"
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
+#include "state/set_values.h"
 
 namespace drive_emulation
 {
-
-/// Ends or redirects a movement some way behind an edge of a digital input.
-struct trigger_stop
-{
-    const uint32_t* stamp; ///< time word of the edge; null = not armed
-    uint32_t stamp_seen;
-    int32_t distance; ///< from the position at the edge to the new target
-};
-
-struct set_value_generator
-{
-    spf_rec profile;      ///< profile.output is the input set position of the position loop (428, 1049)
-    uint32_t cyclic_bits; ///< parameter 179, composed in each cycle
-
-    float in_position_time; ///< s
-    int32_t in_position_cycles;
-    int32_t in_position_countdown;
-
-    int32_t ignore_limit_switches;
-    int32_t trigger_stop_distance;   ///< 417
-    int32_t trigger_stop_event;      ///< 418
-    int32_t trigger_stop_difference; ///< 1549, old minus new target
-    int32_t basis_move_mode;         ///< 419
-    trigger_stop armed_trigger;
-
-    float max_stop_acceleration;
-    int32_t stop_event_time; ///< us, least time of the bit "stopped by a drive event"
-    float stop_jolt_time;
-
-    move_para move_conf[3]; ///< parameter sets 2, 3 and 4
-    int32_t move_conf_index;
-    int32_t cam_move_conf_index;
-    int32_t command_move_conf_index;
-
-    position_source cyclic_set_position; ///< for movements that bypass the profile
-    camaut_rec cam;
-};
 
 void init_sgen_first(pxc_axis& axis);
 /// Does step 5 of an axis's cycle: it runs cyclic functions, virtual axis, cam automat, generator.
@@ -82,8 +46,6 @@ bool sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is
 bool cyclic_check_limit_switch(pxc_axis& axis);
 /// Returns the deceleration of a stop per cycle squared, raised when a software end is near.
 float check_increase_b_sw_end(spf_rec& record, float deceleration, float time);
-/// Raises the status bit "stopped by a drive event" for its least time.
-void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record);
 
 /// Returns a parameter set: 0 has the limits, 1 the basis movements, 2 to 4 the move configurations.
 move_para& parameter_set(set_value_generator& generator, int32_t index);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "controller/stops.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"

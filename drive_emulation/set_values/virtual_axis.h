@@ -7,19 +7,11 @@
 
 #include "cam/automat_record.h"
 #include "parameters/parameter_table.h"
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
+#include "state/set_values.h"
 
 namespace drive_emulation
 {
-
-struct virtual_axis
-{
-    spf_rec profile; ///< profile.limits_apply: the axis has been configured (629)
-    float speed;     ///< units/s
-    int32_t stop_conf_index;
-    uint8_t stop_ramp[4]; ///< stop_ramp::basis or basis_jolt
-    camaut_rec cam;
-};
 
 void init_vax1_first(pxc_axis& axis);
 

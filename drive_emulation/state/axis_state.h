@@ -1,9 +1,10 @@
 #pragma once
 // The whole state of one emulated drive, and how its units hang together.
 //
-// Each folder owns one or more members below, declared in its own header together with its functions. All are
-// plain records that are valid when zeroed; init_..._first() functions set what does not start at zero. Every
-// function gets the axis it works on. In each cycle an axis runs the steps of binding/cycle_schedule.
+// Each folder owns one or more members below. Their records stand in the headers beside this one, and the functions
+// that work on them, members included, in the folders. All are plain records that are valid when zeroed;
+// init_..._first() functions set what does not start at zero. Every function gets the axis it works on. In each cycle
+// an axis runs the steps of binding/cycle_schedule.
 //
 // Parameters: a folder lists its variables and write functions in a table of parameter_binding
 // (parameters/parameter_table.h). Work that is needed only now and then is a node of the cyclic function list
@@ -12,30 +13,20 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "brake/holding_brake.h"
-#include "cam/cam_data_store.h"
-#include "channels/cyclic_data_lists.h"
-#include "channels/frame_exchange.h"
-#include "channels/master_positions.h"
-#include "controller/controller.h"
 #include "drive_status.h"
-#include "encoder/encoder.h"
-#include "homing/homing.h"
-#include "inputs/digital_inputs.h"
-#include "io/interfaces.h"
-#include "io/output_stage.h"
-#include "parameters/block_transfer.h"
-#include "parameters/cyclic_function_list.h"
-#include "parameters/error_fifo.h"
-#include "parameters/function_blocks.h"
-#include "parameters/parameter_sequences.h"
-#include "position_loop/position_loop.h"
-#include "position_loop/simulation.h"
-#include "set_values/set_value_generator.h"
-#include "set_values/virtual_axis.h"
+#include "state/cam_automat.h"
+#include "state/channels.h"
+#include "state/controller.h"
 #include "state/emulation.h"
+#include "state/encoder.h"
+#include "state/homing.h"
+#include "state/inputs.h"
+#include "state/io.h"
+#include "state/parameters.h"
+#include "state/position_loop.h"
 #include "state/service_variables.h"
-#include "trace/status_trace.h"
+#include "state/set_values.h"
+#include "state/trace.h"
 
 namespace drive_emulation
 {
@@ -78,5 +69,13 @@ struct pxc_axis
     parameter_sequences sequences;
     service_variables service;
 };
+
+inline bool check_ctrl_on(const pxc_axis& axis) { return axis.controller.phase != controller_phase::off; }
+/// Returns the axis that crosslink parameters read, or null.
+inline pxc_axis* crosslink_axis(pxc_axis& axis)
+{
+    const uint32_t index = axis.network.crosslink_axis;
+    return index == 0 ? nullptr : &axis.group->axes[index - 1];
+}
 
 } // namespace drive_emulation

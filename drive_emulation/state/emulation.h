@@ -61,5 +61,7 @@ void log_error(uint32_t info, const char* text);
 void log_warning(uint32_t info, const char* text);
 /// Writes which axis the errors that follow are about.
 void log_node(uint32_t node);
+/// Logs a variable that does not fit: which axis, which variable, what was wrong.
+void write_log_pxc_init_pv_error(const char* text, const char* pv_name, uint32_t status, uint32_t node);
 
 } // namespace drive_emulation

@@ -1,6 +1,9 @@
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "parameters/block_transfer.h"
+#include "parameters/parameter_sources.h"
 #include "state/axis_state.h"
+#include "trace/status_trace.h"
 #include "trace_records.h"
 
 namespace drive_emulation

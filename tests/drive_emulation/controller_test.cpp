@@ -5,6 +5,8 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
+#include "controller/stops.h"
+
 using namespace drive_emulation;
 
 namespace

@@ -1,3 +1,4 @@
+#include "encoder/encoder.h"
 #include "encoder/fast_sine.h"
 #include "hardware_bench.h"
 

@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include "controller/controller.h"
+#include "position_loop/position_loop.h"
+
 using namespace drive_emulation;
 
 namespace

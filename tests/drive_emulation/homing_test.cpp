@@ -2,6 +2,8 @@
 
 #include "hardware_bench.h"
 
+#include "axis_structure.h"
+
 #include <cmath>
 
 using namespace drive_emulation;

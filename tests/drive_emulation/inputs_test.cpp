@@ -1,5 +1,7 @@
 #include "hardware_bench.h"
 
+#include "inputs/digital_inputs.h"
+
 using namespace drive_emulation;
 
 namespace

@@ -2,6 +2,7 @@
 
 #include "emulated_drive_bench.h"
 #include "emulated_parameters.h"
+#include "parameters/parameter_table.h"
 
 #include <gtest/gtest.h>
 #include <limits>

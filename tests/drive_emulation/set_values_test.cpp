@@ -8,6 +8,9 @@
 #include <cmath>
 #include <random>
 
+#include "inputs/digital_inputs.h"
+#include "profile/profile_generator.h"
+
 using namespace drive_emulation;
 
 namespace

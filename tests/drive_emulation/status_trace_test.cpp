@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "parameters/block_transfer.h"
+
 using namespace drive_emulation;
 
 namespace

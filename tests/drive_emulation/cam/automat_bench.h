@@ -10,6 +10,7 @@
 #include "../emulated_drive_bench.h"
 
 #include "actions.h"
+#include "inputs/digital_inputs.h"
 
 #include <gtest/gtest.h>
 

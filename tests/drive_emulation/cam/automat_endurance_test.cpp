@@ -4,6 +4,7 @@
 
 #include "cam/automat_cycle.h"
 #include "emulated_parameters.h"
+#include "set_values/virtual_axis.h"
 
 #include <random>
 

@@ -2,6 +2,8 @@
 
 #include "automat_bench.h"
 
+#include "profile/profile_generator.h"
+
 namespace
 {
 

@@ -3,6 +3,7 @@
 #include "automat_bench.h"
 
 #include "emulated_parameters.h"
+#include "parameters/parameter_table.h"
 
 namespace
 {

@@ -2,6 +2,8 @@
 
 #include "automat_bench.h"
 
+#include "cam/cam_data_store.h"
+
 using namespace drive_emulation;
 
 namespace

@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "cam/compensation_curve.h"
+
 using namespace drive_emulation;
 
 namespace

@@ -9,6 +9,7 @@
 #include "../emulated_drive_bench.h"
 
 #include "block_parameter.h"
+#include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_sources.h"
 
 #include <gtest/gtest.h>

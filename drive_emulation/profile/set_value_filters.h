@@ -5,34 +5,13 @@
 #include <cstdint>
 
 #include "state/position.h"
+#include "state/profile.h"
 
 namespace drive_emulation
 {
 
 struct pxc_axis;
 struct spf_rec;
-
-/// A delay line of positions. While it fills, the positions before its start are extrapolated.
-struct spf_filter
-{
-    bool active;
-    bool filling;
-    int32_t length; ///< cycles
-    float extrapolation_speed;
-    axis_position extrapolated;
-    axis_position* current;
-    axis_position* buffer; ///< from the module's heap
-};
-
-struct set_value_filters
-{
-    spf_filter zero_vibration; ///< comes first; length 0 = not configured
-    spf_filter jerk;           ///< length 1 = no jolt time
-    axis_position jerk_input;  ///< of this cycle
-    float jerk_input_speed;
-    int32_t jerk_units; ///< output of the jerk filter: the sum of many small steps, hence the long fraction
-    double jerk_fraction;
-};
 
 enum class filter_choice
 {

@@ -1,20 +1,36 @@
 #pragma once
-// The profile generator turns a movement command into one set position a cycle. Speeds are kept in units per
-// cycle, accelerations in units per cycle squared; parameters carry units/s and units/s^2.
-// The axis and its virtual axis own one record each and share everything in this folder that takes a record.
+// A movement profile with its filters. The axis and its virtual axis have one each. Speeds are kept in units per cycle,
+// accelerations in units per cycle squared; parameters carry units/s and units/s^2.
 
 #include <cstdint>
 
-#include "parameters/cyclic_function_list.h"
-#include "parameters/parameter_message.h"
-#include "parameters/parameter_sources.h"
-#include "set_values/set_value_filters.h"
+#include "state/parameters.h"
 #include "state/position.h"
 
 namespace drive_emulation
 {
 
-struct pxc_error_fifo;
+/// A delay line of positions. While it fills, the positions before its start are extrapolated.
+struct spf_filter
+{
+    bool active;
+    bool filling;
+    int32_t length; ///< cycles
+    float extrapolation_speed;
+    axis_position extrapolated;
+    axis_position* current;
+    axis_position* buffer; ///< from the module's heap
+};
+
+struct set_value_filters
+{
+    spf_filter zero_vibration; ///< comes first; length 0 = not configured
+    spf_filter jerk;           ///< length 1 = no jolt time
+    axis_position jerk_input;  ///< of this cycle
+    float jerk_input_speed;
+    int32_t jerk_units; ///< output of the jerk filter: the sum of many small steps, hence the long fraction
+    double jerk_fraction;
+};
 
 using axis_function = void (*)(pxc_axis& axis);
 
@@ -38,24 +54,6 @@ struct profile_owner
     uint32_t event_stop;
     bool virtual_axis;
 };
-
-namespace profile_state
-{
-inline constexpr int32_t stopped = 0;
-inline constexpr int32_t moving = 1;
-inline constexpr int32_t waiting_for_position = 2;
-} // namespace profile_state
-
-/// Bits of the mode in which software end positions are handled.
-namespace sw_end_mode
-{
-inline constexpr int32_t passes_ends = 1;
-inline constexpr int32_t stays_at_end = 2;
-inline constexpr uint32_t last = 3;
-} // namespace sw_end_mode
-
-/// An override of this value stands for 100 % of the parameters.
-inline constexpr int32_t no_override = 10000;
 
 /// Starts a movement when a parameter becomes non-zero.
 struct event_start
@@ -146,27 +144,5 @@ struct spf_rec
     cycfct_el stop_event_node;
     int32_t stop_event_time; ///< us left
 };
-
-void init_spf_first(spf_rec& record);
-/// Runs one cycle of the profile. Returns true when the movement has ended in it.
-bool spf_cycle(pxc_axis& axis, spf_rec& record);
-/// Sets all speeds and the acceleration to 0.
-void stand_still(spf_rec& record);
-/// For set positions that do not come from the profile: keeps the output within the software ends, with its speed.
-/// Returns true when it has come to rest at one of them.
-bool spf_sw_end(pxc_axis& axis, spf_rec& record);
-
-/// Returns the highest speed from which a profile that loses `a` in each cycle stops within `s`.
-float spf_vta(float s, float a);
-float spf_a_ta2_jolt(float s, float a);
-/// Returns the distance still covered after this cycle when a speed falls by `a` in each cycle.
-float invspf_delta_x(float v, float a);
-/// Returns the deceleration that stops from `v` exactly within `s`.
-float invspf_b_ta(float s, float v);
-
-/// Returns the position that a source shows, with a fraction of less than a unit; `otherwise` when it is no number.
-axis_position sound_position(const position_source& source, const axis_position& otherwise);
-/// Returns the distance to a target or an end, which may be longer than whole units can tell modulo 2^32.
-float far_distance(const axis_position& from, const axis_position& to);
 
 } // namespace drive_emulation

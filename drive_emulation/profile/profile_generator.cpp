@@ -1,11 +1,11 @@
-#include "set_values/profile_generator.h"
+#include "profile/profile_generator.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
-#include "set_values/movement_start.h"
+#include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -157,6 +157,16 @@ float limited_change(const speed_request& request, float speed)
     return std::max(request.least_change, std::min(request.greatest_change, request.speed - speed));
 }
 
+void stop_ev_bit_cyc_fct(pxc_axis& axis, void* argument)
+{
+    auto& record = *static_cast<spf_rec*>(argument);
+    record.stop_event_time = std::max(record.stop_event_time - static_cast<int32_t>(pxc.tc_cycle_time_us), 0);
+    if (record.stop_event_time > 0 || record.movement_active != 0)
+        return;
+    axis.status_bits &= ~record.owner.event_stop;
+    delete_cycfct_el(axis, record.stop_event_node);
+}
+
 void sw_end_report_spf(pxc_axis& axis, spf_rec& record, uint16_t number)
 {
     report_error(axis, record, number, 0);
@@ -299,6 +309,26 @@ float far_distance(const axis_position& from, const axis_position& to)
                                   ? static_cast<float>(static_cast<double>(to.units) - from.units)
                                   : static_cast<float>(units);
     return whole_units + (to.fraction - from.fraction);
+}
+
+float highest_speed()
+{
+    constexpr float longest_step = 2147483648.0F; // units in a cycle
+    return longest_step * pxc.inv_tc_cycle_time;
+}
+
+bool check_speed(float speed) { return check_range_fl(speed, 0, highest_speed()); }
+
+void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value)
+{
+    internal_write_error_fifo(axis, *record.owner.errors, number, value, 0);
+}
+
+void init_abort_drive_event_bit(pxc_axis& axis, spf_rec& record)
+{
+    axis.status_bits |= record.owner.event_stop;
+    record.stop_event_time = axis.generator.stop_event_time;
+    enter_cycsysfct(axis, record.stop_event_node, stop_ev_bit_cyc_fct, &record);
 }
 
 } // namespace drive_emulation

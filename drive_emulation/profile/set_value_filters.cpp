@@ -1,6 +1,8 @@
-#include "set_values/set_value_filters.h"
+#include "profile/set_value_filters.h"
 
 #include "error_numbers.h"
+#include "parameters/error_fifo.h"
+#include "profile/profile_generator.h"
 #include "state/axis_state.h"
 #include "state/module_heap.h"
 
