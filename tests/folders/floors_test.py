@@ -1,0 +1,76 @@
+"""The folders of a module stand on floors: each includes only those below it."""
+
+import re
+import unittest
+from collections import defaultdict
+from graphlib import CycleError, TopologicalSorter
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parents[2]
+
+# module, and how deep its folders are
+MODULES = {
+    "motion_library": 1,
+    "nc_manager": 2,
+    "drive_emulation": 1,
+    "component_base": 1,
+    "view_server": 1,
+    "com_library": 1,
+}
+
+# Pairs of folders that need each other. Whoever parts one takes its line out.
+KNOWN = {
+    ("nc_manager", "core/channels", "core/commands"),
+    ("nc_manager", "core/commands", "network/cycle"),
+    ("nc_manager", "core/commands", "network/trace"),
+    ("nc_manager", "core/startup", "network/web"),
+    ("drive_emulation", "brake", "controller"),
+    ("drive_emulation", "controller", "io"),
+    ("drive_emulation", "controller", "position_loop"),
+    ("drive_emulation", "controller", "set_values"),
+    ("drive_emulation", "encoder", "position_loop"),
+    ("drive_emulation", "homing", "set_values"),
+    ("drive_emulation", "position_loop", "set_values"),
+}
+
+
+def included_folders(module, depth):
+    """Gives for each folder of the module those that its files include."""
+    base = ROOT / module
+    folder_of = lambda file: "/".join(file.relative_to(base).parts[:-1][:depth])
+    included = defaultdict(set)
+    for file in base.rglob("*.[ch]*"):
+        for name in re.findall(r'^#include "([^"]+)"', file.read_text(), re.M):
+            if (base / name).is_file():
+                included[folder_of(file)].add(folder_of(base / name))
+    for folder in included:
+        included[folder].discard(folder)
+    return included
+
+
+class FolderFloors(unittest.TestCase):
+    def test_folders_include_only_those_below(self):
+        for module, depth in MODULES.items():
+            with self.subTest(module=module):
+                included = included_folders(module, depth)
+                self.assertGreater(len(included), 1)
+                pairs = {
+                    (module, one, other)
+                    for one in included
+                    for other in included[one]
+                    if one < other and one in included.get(other, ())
+                }
+                known = {pair for pair in KNOWN if pair[0] == module}
+                self.assertEqual(pairs - known, set(), "These folders include each other")
+                self.assertEqual(known - pairs, set(), "These are no such pairs any more")
+                for _, one, other in known:
+                    included[one].discard(other)
+                    included[other].discard(one)
+                try:
+                    TopologicalSorter(included).prepare()
+                except CycleError as error:
+                    self.fail("These folders include each other in a ring: " + " <- ".join(error.args[1]))
+
+
+if __name__ == "__main__":
+    unittest.main()
