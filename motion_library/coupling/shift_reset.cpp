@@ -59,19 +59,6 @@ std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, P
     return reset;
 }
 
-bool phase_may_run_on(const DRX40AXIS_typ* slave)
-{
-    if (object_of(slave).phaseShift.lock.count == 0)
-        return false;
-    if (!lockMcModDfx(slave))
-        return true;
-    uint16_t index = 0;
-    const uint16_t missing =
-        DfxFind(nullptr, slave, fb_id::MC_Phasing, static_cast<uint16_t>(DriveBlockKind::mpgen), 1, index);
-    unlockMcModDfx(slave);
-    return missing == 0;
-}
-
 void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset reset)
 {
     CouplingState& state = object_of(slave).coupling;

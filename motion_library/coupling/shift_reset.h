@@ -22,10 +22,6 @@ struct ShiftReset
 /// channel's drive blocks are locked.
 std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList&);
 
-/// Returns whether a shift of `MC_Phasing` may be running. No coupling sets that generator back, so it moves the master
-/// position that the next one follows.
-bool phase_may_run_on(const DRX40AXIS_typ* slave);
-
 /// Tells the shift blocks where their generators start. Call it when the manager has accepted the list: one that has to
 /// be built again then gets the same entries.
 void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset);

@@ -84,13 +84,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
         return limited;
     }
 
-    /// There is nothing to catch up with unless a master axis runs forwards.
-    static bool goes_into_gear_at_once(const Block& block, uint8_t option)
-    {
-        const MasterLink link = master_of(block);
-        return (block.OptionsLatch & option) != 0 ||
-               (link.is_axis() && link.master->status.speed < standstill_speed);
-    }
+    static bool has_option(const Block& block, uint8_t option) { return (block.OptionsLatch & option) != 0; }
 
     static AutomatList& add_ramp(const Block& block, AutomatList& automat, float acceleration)
     {
@@ -129,11 +123,9 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
 
     static uint16_t program(Block& block, AutomatList& automat)
     {
-        const MasterLink link = master_of(block);
-        const bool master_moves = link.is_axis() && !stands(*link.master);
-        add_online_start(block, automat, master_moves || !stands(*link.slave));
+        add_online_start(block, automat);
         add_states(block, automat);
-        add_start(block, automat, goes_into_gear_at_once(block, gear_option::start_without_ramp));
+        add_start(block, automat, has_option(block, gear_option::start_without_ramp));
         return 0;
     }
 
@@ -149,7 +141,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
 
         note_ratio_sent(block.SlaveLatch);
         if (block.SignalWanted) {
-            const bool at_once = goes_into_gear_at_once(block, gear_option::update_without_ramp);
+            const bool at_once = has_option(block, gear_option::update_without_ramp);
             automat.set_signals(at_once ? automat_signal::signal_2 : automat_signal::signal_1);
             block.InGearLatch = false;
         }
@@ -204,7 +196,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
     /// After a start that has failed, no automat would hear the signal.
     static void run_out(Block& block, AutomatList& automat)
     {
-        if (block.Started && (block.OptionsLatch & gear_option::end_by_ramp) != 0)
+        if (block.Started && has_option(block, gear_option::end_by_ramp))
             automat.set_signals(automat_signal::signal_3);
     }
 

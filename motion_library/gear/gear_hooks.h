@@ -82,27 +82,23 @@ struct GearHooks : CouplingHooks<Record>
         return add_ratio(automat, block.SlaveLatch, block.MasterFactor, block.SlaveFactor);
     }
 
-    /// Enters all that stands in front of state 1 in a gear that catches up at the master's speed. Signal 2 takes a
-    /// waiting automat into gear at once.
-    static void add_online_start(const Block& block, AutomatList& automat, bool moving)
+    /// Enters all that stands in front of state 1 in a gear that catches up. The slave always starts at the speed that it
+    /// has, also next to a master that stands: nobody knows whether that still stands when the program has arrived.
+    static void add_online_start(const Block& block, AutomatList& automat)
     {
         using namespace automat_event;
         using event_attribute::at_once;
-
-        // A start from rest takes a few cycles, after which the slave would make up the master's way in one step.
-        moving = moving || phase_may_run_on(block.SlaveLatch);
         automat.master(master_of(block).source());
         add_master_speed(block, automat);
-        automat.set(aut::start_distance, moving ? online_start : 0);
-        automat.set(aut::start_state, moving ? catching_up : waiting);
+        automat.set(aut::start_distance, online_start).set(aut::start_state, catching_up);
         automat.state(waiting).events({{signal_2, at_once, in_gear}, {state_end, at_once, catching_up}});
     }
 
-    /// Enters the start of such a gear.
-    static void add_start(const Block& block, AutomatList& automat, bool in_gear_at_once)
+    /// Enters the start of such a gear. Without a ramp, signal 2 takes the slave into gear at once.
+    static void add_start(const Block& block, AutomatList& automat, bool without_ramp = false)
     {
         automat.reset_signals(automat_signal::all);
-        if (in_gear_at_once)
+        if (without_ramp)
             automat.set_signals(automat_signal::signal_2);
         if (object_of(block.SlaveLatch).axisState == state_torque_control)
             leave_torque_control(automat.list(), *block.SlaveLatch, block.DriveDeceleration);

@@ -1,4 +1,4 @@
-// MC_GearIn. Signal 1 takes a new ratio over by catching up again, signal 2 goes into gear at once.
+// MC_GearIn. Signal 1 takes a new ratio over by catching up again.
 
 #include "gears.h"
 
@@ -36,12 +36,6 @@ struct GearIn : GearHooks<MC_GearIn_typ>
                    : error::input_parameter_invalid;
     }
 
-    /// Nobody knows whether the parameter of a `MasterParID` stands.
-    static bool both_stand(const MasterLink& link)
-    {
-        return link.is_axis() && stands(*link.master) && stands(*link.slave);
-    }
-
     static AutomatList& add_ramp(const Block& block, AutomatList& automat)
     {
         return automat.set(aut::jolt_time, block.SlaveLatch->limits.jolt_time)
@@ -68,13 +62,12 @@ struct GearIn : GearHooks<MC_GearIn_typ>
 
     static uint16_t program(Block& block, AutomatList& automat)
     {
-        const MasterLink link = master_of(block);
-        if (link.runs_backwards()) // since the edge; the drive does not catch up with such a master
+        if (master_of(block)
+                .runs_backwards()) // since the edge; the drive does not catch up with such a master
             return error::master_velocity_invalid;
-        const bool master_runs = link.is_axis() && link.master->status.speed >= standstill_speed;
-        add_online_start(block, automat, master_runs || !stands(*link.slave));
+        add_online_start(block, automat);
         add_states(block, automat);
-        add_start(block, automat, both_stand(link));
+        add_start(block, automat);
         return 0;
     }
 
@@ -90,7 +83,7 @@ struct GearIn : GearHooks<MC_GearIn_typ>
         add_ramp(block, add_factors(block, automat.state(catching_up)));
         add_factors(block, automat.state(in_gear));
         if (automat.end_change()) {
-            automat.set_signals(both_stand(link) ? automat_signal::signal_2 : automat_signal::signal_1);
+            automat.set_signals(automat_signal::signal_1);
             note_ratio_sent(link.slave);
         }
         return 0;

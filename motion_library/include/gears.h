@@ -4,13 +4,15 @@
 
 #include "motion_block.h"
 
-/// Couples a slave to a master. The slave is switched on and homed; it may be moving, and then catches up with the
-/// master's speed. The coupling outlives `Execute`: the block stays Busy until `MC_GearOut`, a stop or another movement
-/// aborts it.
+/// Couples a slave to a master. The slave is switched on and homed, and may be moving: it catches up with the master's speed
+/// by a ramp. A master that stands until `InGear` is followed exactly from rest; behind one that sets off before, the slave
+/// is late by the way of its ramp. The coupling outlives `Execute`: the block stays Busy until `MC_GearOut`, a stop or
+/// another movement aborts it.
 ///
 /// A new edge, also of another instance with the same master, changes the ratio while the slave runs; it waits until the
 /// slave is in gear at the old one. If that edge is refused, its error shows without a halt and the gear runs on at the old
-/// ratio. Every other error halts the slave first. An edge is refused while the master runs backwards. With a
+/// ratio. Every other error halts the slave first. An edge is refused while the master runs backwards. If the master turns
+/// round just behind the edge, the slave follows it, but `InGear` waits until it stands or runs forwards. With a
 /// `MasterParID`, a `MasterMaxVelocity` that is too small gives factors that the master overruns: the drive then stops the
 /// slave with its error 5102.
 struct MC_GearIn_typ
@@ -172,7 +174,7 @@ MOTION_BLOCK(MC_GearInPos);
 /// Bits of `Options` of `MC_KQ_GearIn`.
 namespace gear_option
 {
-inline constexpr uint8_t start_without_ramp = 0x1;  ///< the slave is in gear at once
+inline constexpr uint8_t start_without_ramp = 0x1;  ///< the slave is in gear at once, at whatever speed
 inline constexpr uint8_t update_without_ramp = 0x2; ///< and at once after an `Update`
 /// At the end the automat ramps the slave down, with `JoltTime`, in place of a halt.
 inline constexpr uint8_t end_by_ramp = 0x4;
@@ -183,11 +185,10 @@ inline constexpr uint8_t all = 0x7;
 /// moving. When `Enable` falls, and before an error shows, the slave is brought to rest with `Deceleration`. All inputs
 /// but the axes and `MasterParID` are taken again at an edge of `Update`.
 ///
-/// Only a master that runs forwards is caught up with. With one that stands or runs backwards the slave goes into gear
-/// without a ramp, also when it is moving itself, and also when the master sets off while the program is on its way to the
-/// drive: start a standing master only after `InGear`. An `Update` that changes anything has the slave catch up again, unless
-/// the ratio is given by the very factors that the drive has and keeps. A `MasterMaxVelocity` that is too small gives
-/// factors that the master overruns: the drive then stops the slave with its error 5102.
+/// Unless `Options` says otherwise, the slave catches up with the master's speed by a ramp, in either direction. Beside a
+/// master that stands until `InGear`, it follows exactly from rest. An `Update` that changes anything has the slave catch up
+/// again, unless the ratio is given by the very factors that the drive has and keeps. A `MasterMaxVelocity` that is too small
+/// gives factors that the master overruns: the drive then stops the slave with its error 5102.
 struct MC_KQ_GearIn_typ
 {
     static constexpr auto exported_name = "MC_KQ_GearIn";

@@ -76,12 +76,12 @@ TEST_F(GearInLists, TheProgramTheHaltAndTheSameStartAgain)
     // clang-format off
     EXPECT_EQ(last_list(), (Entries{
         {194, 255}, {194, 0}, {194, 1}, {194, 2}, {920, 2}, {527, 0}, {503, 412}, {506, real(50'000)},
-        {513, 92}, {515, 2}, {508, 1}, {513, 12}, {515, 1},
+        {549, -1}, {495, 1}, {513, 92}, {515, 2}, {508, 1}, {513, 12}, {515, 1},
         {507, 1}, {509, 65534}, {519, 102}, {520, 153}, {510, 39}, {639, real(0.01F)}, {766, real(5000)}, {523, 0},
         {508, 0}, {513, 12}, {514, 12}, {515, 2},
         {507, 2}, {509, 65535}, {519, 102}, {520, 153}, {508, 0}, {513, 91}, {528, 1}, {515, 1},
         {508, 1}, {513, 13}, {515, 2}, {508, 2}, {513, 92}, {528, 1}, {515, 2},
-        {518, 15}, {516, 2}, {502, 260}}));
+        {518, 15}, {502, 260}}));
     // clang-format on
     const SentList start = manager.lists.back();
     EXPECT_EQ(std::tuple(start.mode, start.flag, start.action), std::tuple(255, 0x4000, 2560));
@@ -99,7 +99,7 @@ TEST_F(GearInLists, TheProgramTheHaltAndTheSameStartAgain)
 
     gear.MasterParID = 0;
     new_edge();
-    EXPECT_EQ(last_list(), (Entries{{502, 261}, {527, 0}, {518, 15}, {516, 2}, {502, 260}}));
+    EXPECT_EQ(last_list(), (Entries{{502, 261}, {527, 0}, {518, 15}, {502, 260}}));
 }
 
 TEST_F(GearInLists, ARatioThatNeverCameIntoForceIsSentAgain)

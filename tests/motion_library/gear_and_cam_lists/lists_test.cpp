@@ -144,7 +144,7 @@ TEST_F(GearAndCamLists, UpdatesOfTheExtendedGearAndItsTwoEnds)
     EXPECT_FALSE(gear.UpdateDone || gear.InGear);
     call(MC_KQ_GearIn, gear);
     EXPECT_EQ(last_list(),
-              (Entries{{527, 2}, {507, 1}, {520, 255}, {507, 2}, {520, 255}, {527, 0}, {516, 2}}));
+              (Entries{{527, 2}, {507, 1}, {520, 255}, {507, 2}, {520, 255}, {527, 0}, {516, 1}}));
     EXPECT_TRUE(gear.UpdateDone && gear.InGear);
 
     gear.RatioNumerator = 255;
