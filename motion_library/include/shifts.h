@@ -56,8 +56,8 @@ enum class ShiftOf : uint8_t
 /// has ended. `Mode`, `ShiftKind` and `ShiftParID` must not change while the block is enabled.
 ///
 /// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then. A shift
-/// that moves with a master keeps them only up to `MasterMaxVelocity`. If that is 0 and the master stands at the start, the
-/// whole shift is made within the first few units of the master.
+/// that moves with a master keeps them only up to `MasterMaxVelocity`. If that is 0, the speed counts that the master has or
+/// is commanded to at the start; for a master that stands it is the speed limit, and the shift is accordingly slow.
 template <ShiftOf shift>
 struct Shift_typ
 {
@@ -71,7 +71,7 @@ struct Shift_typ
     uint16_t Mode;           ///< in, one of `shift_mode`
     uint16_t ShiftKind;      ///< in, one of `shift_kind`
     uint16_t ShiftParID;     ///< in, parameter of the drive that the shift or its speed follows; 0 = none
-    float MasterMaxVelocity; ///< in; 0 = the speed that the master has at the start of the shift
+    float MasterMaxVelocity; ///< in; 0 = the speed that the master has at the start of the shift, see above
     uint8_t RelativeOutput;  ///< in, one of `shift_output`
     uint16_t ErrorID;        ///< out
     float ActualShift;       ///< out
@@ -212,7 +212,7 @@ MOTION_BLOCK(MC_KQ_OffsetVelocity);
 /// Shifts the offset of a coupled slave as `MC_KQ_Offset` does, but only while the master is inside a zone of each of its
 /// intervals. A shift that does not fit into one pass of the zone goes on in the next. The intervals begin with the
 /// master's period; a zone whose end is not above its start reaches into the next interval. A zone that is longer than the
-/// interval is error 29217. `MasterMaxVelocity` must not be 0 if the master may stand at the start.
+/// interval is error 29217. `MasterMaxVelocity` counts as it does there.
 ///
 /// With `shift_mode::by_slave` the master is the slave's own position without the offset: the zone does not move along with
 /// the slave. With a `ShiftParID` the slave's values are drive units, and it counts as having no period.

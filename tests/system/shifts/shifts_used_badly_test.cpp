@@ -48,6 +48,49 @@ TEST(ShiftsUsedBadly, AnEdgeCountsThatComesWithTheEnableRightAfterAnError)
     EXPECT_EQ(machine.lead(), 10);
 }
 
+/// Nobody says how fast the master will be, and one button starts both: the master sets off at any moment around the shift.
+TEST(ShiftsUsedBadly, AShiftWithAMasterThatIsJustSettingOffKeepsItsSpeed)
+{
+    ShiftedGear machine({.master = MasterOn::other_drive});
+    MC_KQ_OffsetZone_typ zone = {.Axis = machine.slave,
+                                 .Velocity = 1000,
+                                 .Acceleration = 50'000,
+                                 .ZoneEnd = 20'000,
+                                 .MasterInterval = 1e6F};
+    machine.use(zone);
+    machine.couple();
+    const auto expect_no_jump = [&](auto& block, uint16_t mode) {
+        block.Mode = mode;
+        block.Acceleration = 50'000;
+        machine.enable(block);
+        for (int head_start = -12; head_start <= 12; head_start += 3) {
+            SCOPED_TRACE(testing::Message() << "mode " << mode << ", the master is " << head_start
+                                            << " cycles ahead of the shift");
+            machine.slave.longest_step = 0;
+            MC_MoveVelocity_typ& run = machine.master.run;
+            run = {.Axis = machine.master, .Velocity = 2000, .Acceleration = 25'000, .Deceleration = 25'000};
+            block.Shift = block.ActualShift + 30;
+            for (int cycle = -12; cycle <= 12; ++cycle) {
+                run.Execute |= cycle == -head_start;
+                block.StartShift |= cycle == 0;
+                machine.plc.cycles(1);
+            }
+            machine.plc.run(300ms);
+            EXPECT_LE(machine.slave.longest_step, 6) << "3000 units/s of the gear, and 1500 of a phase";
+            EXPECT_GT(std::abs(block.ActualShift), 0);
+            block.StartShift = false;
+            machine.stop(machine.master);
+        }
+        machine.disable(block);
+    };
+    for (const uint16_t master : {shift_mode::by_slave, shift_mode::by_coupling_master}) {
+        expect_no_jump(machine.offset, shift_mode::with_master | master);
+        expect_no_jump(zone, master);
+    }
+    expect_no_jump(machine.phase, shift_mode::with_master);
+    machine.plc.stop();
+}
+
 /// The shift blocks run in a class of 10 ms, so they see some ends of a coupling and miss others.
 TEST(ShiftsUsedBadly, ASlowBlockMeetsACouplingThatEndsAndBeginsAtAnyMoment)
 {
