@@ -8,9 +8,13 @@
 namespace cut_mode
 {
 inline constexpr uint16_t at_once = 0;
-/// The first cut lies at `StartPosition`, or some intervals later.
+/// The first cut lies at `StartPosition`, or some intervals later. Once a periodic master has passed the start for that, the
+/// knife waits for its next period, not for the next interval: on a web with a long period, give a position ahead of it.
 inline constexpr uint16_t at_start_position = 0x100;
-inline constexpr uint16_t restart = 0x111; ///< goes on where the knife was halted, at its old offset
+/// Goes on where the knife was halted, at its old offset. If the knife has moved since by more than a 360th of its period, or
+/// the master by more than a 360th of `ProductLength`, every cut would be displaced: that is refused with 29217. With a
+/// `MasterParID` nobody looks at the master.
+inline constexpr uint16_t restart = 0x111;
 /// With this added to one of the three, `LengthCorrection` moves the coming cut, not the one after it.
 inline constexpr uint16_t correct_at_once = 0x8000;
 } // namespace cut_mode
@@ -27,10 +31,9 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// An edge of `Update` takes all inputs again but `CutMode`, and while the knife runs not the three of the start. A new
 /// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`. It needs a
 /// few cycles to reach the drive, so it can miss its product when it is given at the very end of a cut. With
-/// `correct_at_once`, one that is given in the last 12 cycles before a cut waits for that cut's end. An `Update` that changes
-/// many other values along with it takes longer than that, and can take the knife back in the material. Inside a cut,
-/// `DataUpdated` waits for the cut's end if the `Update` brings a correction with `correct_at_once`, or a `CutOffset` while
-/// the knife has not begun to go to the one before.
+/// `correct_at_once`, one that is given in the last 40 cycles before a cut waits for that cut's end, but not if the knife has
+/// more than half its way to that cut before it. Inside a cut, `DataUpdated` waits for the cut's end if the `Update` brings a
+/// correction with `correct_at_once`, or a `CutOffset` while the knife has not begun to go to the one before.
 ///
 /// The block has to be called at least once in each cut and once between two cuts. A cut that it does not see is not
 /// counted, and a correction then holds for a further product.
@@ -48,7 +51,7 @@ struct MC_KQ_CrossCutterControl_typ
     float LengthCorrection;   ///< in, taken at `Update`
     int16_t SyncSpeedPercent; ///< in, the knife is so much faster than the material; from -50
     float KnifeRadius;        ///< in, drive units of the master
-    uint8_t KnifeCount;       ///< in
+    uint8_t KnifeCount;       ///< in, knives on the drum; the period of `Slave` is a turn divided by them
     uint16_t CutMode;         ///< in, one of `cut_mode`
     float CutOffset;          ///< in, a period at most in either direction
     float StartPosition;      ///< in

@@ -146,6 +146,8 @@ struct CouplingState
     uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
     bool
         scalingsWait; ///< those of an `MC_CamIn` are in the drive, but the running period still has the old ones
+    int32_t materialAtCutter; ///< where master and knife of a cutter were when its automat last ran
+    int32_t knifeAtCutter;
 };
 
 /// The phase shift or the offset shift of a slave axis.

@@ -6,6 +6,7 @@
 
 #include "function_block_ids.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -66,6 +67,30 @@ void follow_offset(Block& block, uint8_t state)
     kept.OffsetSignalled = false;
 }
 
+/// Keeps where the automat has left off, for any instance that restarts it.
+void note_place(const DRX40AXIS_typ* knife, const DRX40AXIS_typ* material)
+{
+    CouplingState& state = object_of(knife).coupling;
+    state.materialAtCutter = material->status.position;
+    state.knifeAtCutter = knife->status.position;
+}
+
+/// Returns whether material and knife still fit together as the automat has left them. A drive without power may drift by
+/// a degree; anything more would displace every cut.
+bool is_in_place(const Block& block)
+{
+    constexpr int64_t degrees = 360;
+    const auto& kept = block.Internal;
+    const CouplingState& state = object_of(kept.SlaveLatch).coupling;
+    const auto moved = [](const DRX40AXIS_typ* axis, int32_t from) {
+        return std::abs(int64_t{static_cast<int32_t>(axis->status.position - from)});
+    };
+    const bool material_stays =
+        kept.MasterParIDLatch != 0 ||
+        moved(kept.MasterLatch, state.materialAtCutter) * degrees <= kept.Values.Length;
+    return material_stays && moved(kept.SlaveLatch, state.knifeAtCutter) * degrees <= period_of(block);
+}
+
 void follow_automat(Block& block)
 {
     auto& kept = block.Internal;
@@ -74,8 +99,10 @@ void follow_automat(Block& block)
     const bool in_material = cuts && !automat.compensates;
     if (block.OutOfCut && !in_material)
         count_cut(block);
-    if (automat.runs())
+    if (automat.runs()) {
         follow_offset(block, automat.state);
+        note_place(kept.SlaveLatch, kept.MasterLatch);
+    }
     block.OutOfCut = in_material;
     block.InCut = cuts && automat.compensates;
     block.StatusReady = automat.status == automat_status::standby && !kept.Cutting;
@@ -99,10 +126,13 @@ void aim_at_first_cut(Block& block)
     kept.KnifeOffset = kept.Values.Offset;
 }
 
-void add_start(const Block& block, AutomatList& automat)
+uint16_t add_start(const Block& block, AutomatList& automat)
 {
-    automat.reset_signals(automat_signal::all)
-        .command(start_mode(block) == cut_mode::restart ? automat_restart : ncSTART);
+    const bool restarts = start_mode(block) == cut_mode::restart;
+    if (restarts && !is_in_place(block))
+        return error::input_parameter_invalid;
+    automat.reset_signals(automat_signal::all).command(restarts ? automat_restart : ncSTART);
+    return 0;
 }
 
 /// A signal that the automat has already is not given again: it might arrive just when the first has been used.
@@ -130,18 +160,20 @@ void add_update(Block& block, AutomatList& automat)
         automat.set_signals(offset_signal);
 }
 
-/// Returns whether the knife is in the material, or will be by the time that a short list has reached the drive.
+/// Returns whether the knife is in the material, or will be by the time that a list has reached the drive. A fast knife is
+/// never further away than that: half its way between two cuts must do, or it would never take a correction.
 bool is_at_material(const Block& block)
 {
-    constexpr float cycles_ahead = 12;
+    constexpr float cycles_ahead = 40;
     const auto& kept = block.Internal;
     const McObj& knife = object_of(kept.SlaveLatch);
     const int64_t inside = position_of(knife.modulo).inside;
     const int32_t to_middle = split_position(kept.KnifeOffset - inside, period_of(block)).inside;
     const float ahead = std::fabs(kept.SlaveLatch->status.speed) * cycles_ahead *
                         static_cast<float>(knife.netCycleUs) * 1e-6F;
-    return block.OutOfCut ||
-           (block.InCut && static_cast<float>(to_middle - kept.Values.SlaveDistance / 2) < ahead);
+    const int32_t way_between_cuts = period_of(block) - kept.Values.SlaveDistance;
+    return block.OutOfCut || (block.InCut && static_cast<float>(to_middle - kept.Values.SlaveDistance / 2) <
+                                                 std::min(ahead, static_cast<float>(way_between_cuts) / 2));
 }
 
 /// Returns whether the update that has been taken must wait: its correction would take the knife back in the material.
@@ -266,9 +298,7 @@ struct CrossCutter : CouplingHooks<Block>
         if (start_mode(block) != cut_mode::restart)
             aim_at_first_cut(block);
         add_program(block, automat, false);
-        if (block.Internal.Cutting)
-            add_start(block, automat);
-        return 0;
+        return block.Internal.Cutting ? add_start(block, automat) : 0;
     }
 
     static void notice(Block& block)
@@ -313,11 +343,10 @@ struct CrossCutter : CouplingHooks<Block>
     static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
     {
         switch (wanted) {
-        case update_list: add_update(block, automat); break;
-        case start_list: add_start(block, automat); break;
-        default: add_signal(block, automat); break;
+        case update_list: add_update(block, automat); return 0;
+        case start_list: return add_start(block, automat);
+        default: add_signal(block, automat); return 0;
         }
-        return 0;
     }
 
     static void sent(Block& block, uint8_t wanted)

@@ -278,6 +278,36 @@ TEST_F(CrossCutter, ACorrectionJustBeforeTheMaterialNeverTakesTheKnifeBack)
     plc.stop();
 }
 
+/// New distances of the cut make the list of the correction longer.
+TEST_F(CrossCutter, ACorrectionThatBringsOtherValuesAlongNeverTakesTheKnifeBackEither)
+{
+    cutter.CutMode = cut_mode::correct_at_once;
+    cutter.LengthCorrection = 10;
+    enable();
+    run_at(master, 1000);
+    int32_t knife = slave.position();
+    int steps_back = 0;
+    plc.program(1, [&] { steps_back += std::exchange(knife, slave.position()) > slave.position(); });
+    for (const int length : {600, 2000}) {
+        cutter.ProductLength = static_cast<float>(length);
+        update();
+        plc.run(4s);
+        steps_back = 0;
+        for (int early = 60; early >= 0; early -= 3) {
+            const size_t count = cuts.size();
+            ASSERT_TRUE(until([&] { return cuts.size() == count + 1; }));
+            run_to(cuts.back().master + length - early);
+            cutter.SyncMasterDistance = cutter.SyncMasterDistance == 400 ? 380 : 400;
+            cutter.SyncSlaveDistance = cutter.SyncSlaveDistance == 360 ? 340 : 360;
+            update();
+            ASSERT_TRUE(until([&] { return cuts.size() == count + 3; }));
+            EXPECT_EQ(std::exchange(steps_back, 0), 0) << early << " before a cut, length " << length;
+        }
+    }
+    EXPECT_FALSE(slave.has_errors());
+    plc.stop();
+}
+
 TEST_F(CrossCutter, EachOfTwoCorrectionsMovesTheComingCut)
 {
     cutter.CutMode = cut_mode::correct_at_once;
@@ -417,6 +447,23 @@ TEST_F(CrossCutter, GoesBackNoFurtherThanToTheBeginOfItsCutOrCompensation)
     EXPECT_EQ(cutter.CutCount, 1U);
 }
 
+TEST(CrossCutterInUserUnits, ACutIsShorterThanATurnOfTheKnife)
+{
+    CoupledMachine machine({.slave_axis = {.period = 3600, .units = 10}});
+    machine.start();
+    for (const auto& [distance, error] : {std::pair{359.0F, 0}, {360.0F, 29217}, {361.0F, 29217}}) {
+        MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master,
+                                            .Slave = machine.slave,
+                                            .SyncMasterDistance = 400,
+                                            .SyncSlaveDistance = distance,
+                                            .ProductLength = 2000,
+                                            .Enable = true};
+        machine.plc.in_cycle(1, [&] { machine.plc.call(cutter); });
+        EXPECT_EQ(cutter.ErrorID, error) << distance;
+    }
+    machine.plc.stop();
+}
+
 /// The material is on the real axis. It has passed its start position, which comes again in its next period.
 TEST(CrossCutterOnAVirtualAxis, StartsInTheMastersNextPeriodAlsoAfterARestartOfTheDrive)
 {
@@ -468,6 +515,42 @@ TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
     move_to(master, 5000, 1000);
     EXPECT_NEAR(slave.position(), 10800, 1);
     EXPECT_FALSE(cutter.Error) << cutter.ErrorID;
+}
+
+/// A restarted knife would cut at another angle from then on. Less than a degree is a drift.
+TEST_F(CrossCutter, IsNotRestartedWhenMaterialOrKnifeHasMovedMeanwhile)
+{
+    enable();
+    move_to(master, 2000, 1000);
+    cutter.Enable = false;
+    ASSERT_TRUE(until([&] { return !cutter.Busy; }));
+    const auto knife = static_cast<float>(slave.position());
+
+    MC_KQ_CrossCutterControl_typ second = cutter;
+    second.CutMode = cut_mode::restart;
+    use(second);
+    const struct
+    {
+        const char* name;
+        float material, knife;
+        int error;
+    } rows[] = {{"material", 2250, 0, 29217}, {"knife", 2000, 100, 29217}, {"both drift", 2005, -9, 0}};
+    for (const auto& row : rows) {
+        for (const bool signal_at_once : {true, false}) {
+            SCOPED_TRACE(row.name);
+            move_to(master, row.material, 1000, move_direction::shortest_way);
+            move_to(slave, std::fmod(knife + row.knife, 3600.0F), 1000, move_direction::shortest_way);
+            second.Signal = signal_at_once;
+            second.Enable = true;
+            plc.run(300ms);
+            second.Signal = true;
+            plc.run(300ms);
+            EXPECT_EQ(second.ErrorID, row.error);
+            second.Enable = false;
+            ASSERT_TRUE(until([&] { return !second.Busy && !second.Error; }));
+        }
+    }
+    plc.stop();
 }
 
 TEST_F(CrossCutter, EachEnableBeginsWithItsOwnLength)
