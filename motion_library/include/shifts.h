@@ -129,7 +129,8 @@ MOTION_BLOCK(MC_KQ_Phasing);
 /// target, and `Done` waits for that one.
 ///
 /// The block has a generator of its own, which is never stopped or set back. After an error its shift runs to the target,
-/// and `PhaseShift` counts from the last target also in a new coupling: the same value shifts nothing then.
+/// and `PhaseShift` counts from the last target also in a new coupling, after an emergency stop for example: the same value
+/// shifts nothing then. `MC_KQ_Phasing` begins at 0 there and shifts again.
 struct MC_Phasing_typ
 {
     static constexpr auto exported_name = "MC_Phasing";
