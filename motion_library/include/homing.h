@@ -27,6 +27,10 @@ inline constexpr uint8_t block = 14;            ///< against a mechanical stop
 /// power, and a virtual axis has no search. A new edge during a search is refused: the search goes on, and the axis
 /// stays in Homing until it stands. `MC_Stop` ends a search. On an emulated axis without I/O variables a search is done
 /// at once.
+///
+/// A slave would jump along with its master. So an axis that a slave follows is refused with 29207, unless it gets the very
+/// position that it has; `home_mode::set_position` is always allowed. A coupling that starts meanwhile waits for the homing.
+/// Slaves that follow the axis by a `MasterParID` are not looked for: uncouple them before.
 struct MC_Home_typ
 {
     static constexpr auto exported_name = "MC_Home";

@@ -5,6 +5,7 @@
 #include "coupling/automat_list.h"
 #include "coupling/master_link.h"
 #include "frame/block_frame.h"
+#include "frame/followers.h"
 
 #include "function_block_ids.h"
 #include "shifts.h"
@@ -23,11 +24,6 @@ enum class GeneratorStatus : uint8_t
     at_rest = 1,
     at_speed = 3
 };
-
-constexpr bool is_coupled(const McObj& slave)
-{
-    return slave.axisState >= state_gear_coupling && slave.axisState <= state_cam_automat;
-}
 
 /// Returns the block under whose id the generator is booked that the start of a coupling sets back.
 constexpr uint8_t generator_owner(ShiftOf shift)

@@ -74,6 +74,13 @@ bool needs_controller(uint8_t drive_mode)
     return std::ranges::find(without, drive_mode) == std::end(without);
 }
 
+/// Returns whether the axis gets the position that it has already.
+bool keeps_position(const DRX40AXIS_typ& axis, int32_t home_position)
+{
+    return axis.homing.mode == homing_mode::direct && axis.homing.mode_flag[reference_pulse_flag] == 0 &&
+           home_position == axis.status.position;
+}
+
 Step start(Home& home)
 {
     Step step = Step::wait;
@@ -93,11 +100,12 @@ Step start(Home& home)
         return home.fail(error::movement_not_allowed);
     if (home.missed_stop())
         return home.aborted();
-    uint16_t action = start_as_it_is;
-    if (mode != home_mode::as_it_is) {
-        axis.homing.position = home.block.DrivePosition;
-        action = ncSTART;
-    }
+    const bool as_it_is = mode == home_mode::as_it_is;
+    const int32_t position = as_it_is ? axis.homing.position : home.block.DrivePosition;
+    if (!keeps_position(axis, position) && !home.has_no_followers(step))
+        return step;
+    axis.homing.position = position;
+    const uint16_t action = as_it_is ? start_as_it_is : ncSTART;
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
     home.take_command(locks);

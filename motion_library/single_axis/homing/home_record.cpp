@@ -97,6 +97,8 @@ Step begin_restore(Home& home)
         return Step::wait;
     if (home.object().axisState > state_standstill)
         return home.fail(error::movement_not_allowed);
+    if (Step step = Step::wait; !home.has_no_followers(step))
+        return step;
     if (!load_record(home.object()))
         return home.fail(error::permanent_variable_invalid);
     home.take_command(locks);

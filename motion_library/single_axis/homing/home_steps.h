@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frame/block_frame.h"
+#include "frame/followers.h"
 #include "frame/parameter_list.h"
 #include "single_axis/homing/endless_position.h"
 #include "single_axis/homing/homing_modes.h"
@@ -81,6 +82,14 @@ struct Home : BlockCall<MC_Home_typ>
         else if (state == state_error_stop)
             step = failed(error::homing_not_possible);
         return state == state_stopping || state == state_error_stop;
+    }
+
+    /// Returns whether no slave would jump along with the axis; `step` else says how the block goes on.
+    bool has_no_followers(Step& step)
+    {
+        const Followers followers = followers_of(axis());
+        step = followers == Followers::present ? fail(error::movement_not_allowed) : Step::wait;
+        return followers == Followers::none;
     }
 
     /// Gives up the record of an axis that is homed, but whose encoder can't be read: the record gets no new positions.

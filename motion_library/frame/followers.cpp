@@ -1,0 +1,42 @@
+#include "frame/followers.h"
+
+#include "state/library_state.h"
+
+#include <algorithm>
+#include <span>
+
+namespace motion_library
+{
+
+namespace
+{
+
+/// The drive may follow its master already when the block has not seen its answer yet.
+bool is_coupled_or_claimed(const McObj& slave)
+{
+    const bool claimed = slave.moveFbId != 0 && slave.moveCounter != slave.cmdCounter;
+    return is_coupled(slave) || (claimed && is_coupled(slave.axisStateRequest));
+}
+
+/// The master of a slave stays noted when its coupling has ended.
+Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
+{
+    const CouplingState& coupling = slave.coupling;
+    if (slave.ncObject == nullptr || coupling.autMasterAxis != &master || coupling.autMasterParIdIn != 0)
+        return Followers::none;
+    if (axis_of(slave).movement.subject != movement::none && is_coupled_or_claimed(slave))
+        return Followers::present;
+    return request_is_open(slave.parArrayLock) ? Followers::starting : Followers::none;
+}
+
+} // namespace
+
+Followers followers_of(const DRX40AXIS_typ& master)
+{
+    Followers most = Followers::none;
+    for (const McObj& slave : std::span(p_mc_list->objs, 2 * p_mc_list->channelCount))
+        most = std::max(most, relation(slave, master));
+    return most;
+}
+
+} // namespace motion_library

@@ -1,0 +1,27 @@
+/// Which slaves follow the position of an axis. A master that gets another position throws them there at once, so blocks that
+/// home an axis ask here first.
+#pragma once
+
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+/// Returns whether a gear, a cam or an automat of the user program gives an axis its state.
+constexpr bool is_coupled(uint16_t axis_state)
+{
+    return axis_state >= state_gear_coupling && axis_state <= state_cam_automat;
+}
+constexpr bool is_coupled(const McObj& slave) { return is_coupled(slave.axisState); }
+
+enum class Followers : uint8_t
+{
+    none,
+    starting, ///< a slave may begin to follow the axis at any moment
+    present
+};
+
+/// Looks at the slaves of all drives. Those that follow a `MasterParID` are left out: nobody knows what it depends on.
+Followers followers_of(const DRX40AXIS_typ& master);
+
+} // namespace motion_library

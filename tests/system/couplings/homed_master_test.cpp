@@ -1,0 +1,109 @@
+// A master is homed while a slave follows it, or is about to.
+
+#include "coupled_axes.h"
+#include "cross_cutter.h"
+#include "gears.h"
+
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
+using namespace bench;
+
+namespace
+{
+
+struct HomedMaster : CoupledMachine
+{
+    explicit HomedMaster(MasterOn where)
+        : CoupledMachine({.master = where, .master_axis = {.period = 3600}, .slave_axis = {.period = 3600}})
+    {
+        start();
+        use(gear);
+    }
+    ~HomedMaster() { plc.stop(); }
+
+    void couple()
+    {
+        raise(gear.Execute);
+        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    }
+    /// Returns the error of the homing, or 0.
+    int home_master(float position, uint8_t mode = home_mode::direct)
+    {
+        master.home.Position = position;
+        master.home.HomingMode = mode;
+        raise(master.home.Execute);
+        EXPECT_TRUE(until([&] { return !master.home.Busy; }));
+        plc.cycles(20);
+        return master.home.ErrorID;
+    }
+
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 2};
+};
+
+TEST(HomedMaster, ThrowsNoSlaveThatFollowsIt)
+{
+    for (const MasterOn where : {MasterOn::same_drive, MasterOn::other_drive}) {
+        HomedMaster machine(where);
+        MachineAxis& slave = machine.slave;
+        machine.couple();
+        machine.move_to(machine.master, 2000);
+        const int32_t place = slave.position();
+        EXPECT_EQ(machine.home_master(0), error::movement_not_allowed);
+        EXPECT_EQ(machine.home_master(2000), 0) << "its own position";
+        EXPECT_EQ(machine.home_master(500, home_mode::set_position), 0);
+        EXPECT_EQ(slave.position(), place);
+        EXPECT_TRUE(machine.gear.InGear);
+
+        machine.stop(slave);
+        EXPECT_EQ(machine.home_master(100), 0) << "nobody follows it any more";
+        machine.gear.MasterParID =
+            where == MasterOn::same_drive ? parid::vax_position : parid::position_controller_set_position;
+        machine.gear.MasterMaxVelocity = 50'000;
+        machine.couple();
+        EXPECT_EQ(machine.home_master(100.0F), 0);
+        EXPECT_EQ(slave.position(), place);
+    }
+}
+
+/// Either the coupling waits for the homing, or the homing is refused.
+TEST(HomedMaster, NeverCrossesWithTheStartOfACoupling)
+{
+    for (const MasterOn where : {MasterOn::same_drive, MasterOn::other_drive}) {
+        HomedMaster machine(where);
+        MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master,
+                                            .Slave = machine.slave,
+                                            .SyncMasterDistance = 400,
+                                            .SyncSlaveDistance = 360,
+                                            .ProductLength = 2000,
+                                            .MasterMaxVelocity = 5000,
+                                            .Signal = true};
+        machine.use(cutter);
+        for (const bool cuts : {false, true}) {
+            bool& trigger = cuts ? cutter.Enable : machine.gear.Execute;
+            for (int delay = -12; delay < 90; delay += 3) {
+                SCOPED_TRACE(testing::Message() << "homed after " << delay << " cycles, cutter " << cuts);
+                machine.home_master(0);
+                machine.master.home.Position = 1500;
+                machine.master.home.Execute = false;
+                machine.plc.cycles(1);
+                machine.slave.longest_step = 0;
+                for (int cycle = std::min(delay, 0); cycle <= std::max(delay, 0); ++cycle) {
+                    trigger |= cycle == 0;
+                    machine.master.home.Execute |= cycle == delay;
+                    machine.plc.cycles(1);
+                }
+                EXPECT_TRUE(machine.until([&] { return cuts ? cutter.InCut : machine.gear.InGear; }, 1s));
+                machine.plc.run(50ms);
+                EXPECT_EQ(machine.slave.longest_step, 0);
+                EXPECT_TRUE(machine.master.home.Done ||
+                            machine.master.home.ErrorID == error::movement_not_allowed);
+                trigger = false;
+                EXPECT_TRUE(machine.until([&] { return !cutter.Busy; }));
+                machine.stop(machine.slave);
+            }
+        }
+    }
+}
+
+} // namespace
