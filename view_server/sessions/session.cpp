@@ -71,7 +71,6 @@ bool Session::inRole(llvm::StringRef role)
 /// The last message may end with a new line, all others end with NUL.
 BufferRef Session::onData(BufferRef& received, ISendBuffer& out, const StepTime& step)
 {
-    const bool activated = checkInactiveObjects_(out, step);
     JsonWriter writer(out, presentation_(), display_);
     RequestResult result(writer);
     received.data[received.length - 1] = '\0';
@@ -82,7 +81,7 @@ BufferRef Session::onData(BufferRef& received, ISendBuffer& out, const StepTime&
         writer.setPresentation(presentation_());
     } while (!received.empty() && all - received.length < handled_in_a_step &&
              out.data().length < answered_in_a_step && !step.isOver());
-    return activated || result.hasOutput() ? out.data() : BufferRef();
+    return result.hasOutput() ? out.data() : BufferRef();
 }
 
 /// Answers the first message. What is left are those behind it, unless it can't be handled: then all are dropped.
