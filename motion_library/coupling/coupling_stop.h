@@ -3,12 +3,10 @@
 #pragma once
 
 #include "coupling/coupling_states.h"
+#include "frame/drive_stop.h"
 
 namespace motion_library::coupling
 {
-
-/// Stops an axis as `MC_Stop` does, but leaves its state alone. Needs the object lock. `Step::wait`: the manager is busy.
-Step stop_slave(DRX40AXIS_typ& slave, float deceleration, uint16_t fb_id);
 
 /// Ends a halt that another block, a stop or an error of the drive has taken out of the block's hands.
 template <class Hooks>
@@ -69,7 +67,7 @@ Step send_stop(Call<Hooks>& call)
 {
     const AxisLock lock(&call.axis());
     if (!lock || !call.commands() ||
-        stop_slave(call.axis(), Hooks::stop_deceleration(call.block), call.fb_id()) == Step::wait)
+        !stop_axis(lock, call.axis(), {.deceleration = Hooks::stop_deceleration(call.block)}, call.fb_id()))
         return Step::wait;
     return call.go(coming_to_rest, Step::wait);
 }

@@ -2,6 +2,9 @@
 
 #include "homed_axis.h"
 
+#include "actions.h"
+#include "nc_object.h"
+
 using namespace bench;
 
 namespace
@@ -155,6 +158,55 @@ TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
             ASSERT_EQ(axis.plcopen_state, plcopen_state::stopping) << "step " << step;
         });
     EXPECT_GT(steps, 0) << "the library was not built for this";
+}
+
+/// The controller falls while `MC_Power` is about to switch it off.
+TEST_P(InterruptSweep, AnErrorOutlastsBeingSwitchedOff)
+{
+    power.Enable = false; // the axis is left to the other one
+    ASSERT_TRUE(plc.run_until([&] { return !power.Busy; }, 5s));
+    MC_Power_typ slow{.Axis = &axis};
+    nc_object* const object = axis.head.nc_object;
+    int steps = 0, errors = 0;
+    bool error_shown = false;
+    const auto run = [&](auto condition) {
+        return plc.run_until(
+            [&] {
+                plc.call(slow);
+                return condition();
+            },
+            5s);
+    };
+    plc.interrupt_sweep(
+        [&] {
+            slow.Enable = false;
+            ASSERT_TRUE(run([&] { return !slow.Busy && !slow.Error; }));
+            acknowledge_errors();
+            slow.Enable = true;
+            ASSERT_TRUE(run([&] { return slow.Status; })) << slow.ErrorID;
+            slow.Enable = error_shown = false;
+            for (int i = 0; i < GetParam(); ++i) {
+                plc.call(slow);
+                plc.run(1ms);
+            }
+        },
+        [&] { plc.call(slow); },
+        [&] {
+            plc.hold("Test");
+            object->action_table->ncaction_hw(object, ncCONTROLLER, ncSWITCH_OFF);
+            plc.run(10ms);
+            error_shown = axis.plcopen_state == plcopen_state::error_stop;
+            plc.release("Test");
+        },
+        [&](int step) {
+            steps = step;
+            errors += error_shown;
+            ASSERT_TRUE(run([&] { return !slow.Busy; })) << "step " << step;
+            plc.run(5ms);
+            ASSERT_EQ(axis.plcopen_state == plcopen_state::error_stop, error_shown) << "step " << step;
+        });
+    EXPECT_GT(steps, 0) << "the library was not built for this";
+    std::printf("%d steps, an error in %d of them\n", steps, errors);
 }
 
 INSTANTIATE_TEST_SUITE_P(AfterCalls, InterruptSweep, testing::Range(0, 8));

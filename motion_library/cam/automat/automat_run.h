@@ -160,7 +160,7 @@ Step take_halt_answer(BlockCall<Block>& call, float deceleration)
     if (answer == ListAnswer::pending || !lock)
         return Step::wait;
     if (answer != ListAnswer::done && automat_has_axis(call.object())) {
-        if (coupling::stop_slave(call.axis(), deceleration, call.fb_id()) == Step::wait)
+        if (!stop_axis(lock, call.axis(), {.deceleration = deceleration}, call.fb_id()))
             return Step::wait;
         if (!call.halts_for_error())
             call.block.DeferredError = error::drive_error;

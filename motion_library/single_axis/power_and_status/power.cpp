@@ -1,6 +1,7 @@
 #include "power_and_status.h"
 
 #include "frame/block_frame.h"
+#include "frame/drive_stop.h"
 #include "frame/parameter_list.h"
 
 #include "function_block_ids.h"
@@ -97,10 +98,13 @@ Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
 {
     if (!call.ready(check::axis_unchanged))
         return Step::wait;
-    if (!call.enabled())
-        return call.go(taking_command);
     const DRX40AXIS_typ& axis = call.axis();
     McObj& object = call.object();
+    const bool ready = axis.controller.ready != 0;
+    const bool too_late = timed_out(block, controller_timeout);
+    // While the controller may yet come on, a stop would overtake the command for that.
+    if (!call.enabled() && (axis.controller.on != 0 || !ready || axis.status.error != 0 || too_late))
+        return call.go(taking_command);
 
     if (axis.controller.on != 0) {
         const AxisLock lock(&axis);
@@ -113,8 +117,7 @@ Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
         object.poweredByLibrary = 1;
         return call.go(on);
     }
-    const bool ready = axis.controller.ready != 0;
-    if (ready && !timed_out(block, controller_timeout))
+    if (ready && !too_late)
         return Step::wait;
     object.poweredByLibrary = 1; // the axis goes into ErrorStop
     return call.fail(ready ? error::drive_in_error_state : error::drive_not_ready);
@@ -152,16 +155,8 @@ Step send_stop(PowerCall& call, MC_Power_typ& block)
     block.Status = true;
     DRX40AXIS_typ& axis = call.axis();
     AxisLock lock(&axis);
-    if (!lock || !LockStopConfig(&axis))
+    if (!lock || !stop_axis(lock, axis, quickstop(axis), fb_id::MC_Power))
         return Step::wait;
-    nc_axis_record& record = *axis.head.nc_object->axis_record;
-    if (is_virtual(axis))
-        record.stop_decel = axis.basis_move.decel_pos;
-    record.stop_mode = stop_mode::quickstop;
-    if (McNcaction(&axis, ncMOVE, ncSTOP, fb_id::MC_Power) != action_status::accepted) {
-        UnlockStopConfig(&axis);
-        return Step::wait;
-    }
     call.object().poweredByLibrary = 0;
     return call.go(waiting_for_off);
 }
@@ -174,8 +169,8 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
         axis.controller.on = 0;
     block.Status = true;
     McObj& object = call.object();
-    // No drive refuses a movement that was on its way when a virtual axis got its stop: stop it again.
-    if (is_virtual(axis) && moving && object.axisState > state_stopping)
+    // The drive has refused the stop, or a movement was on its way when a virtual axis got it: stop it again.
+    if (stop_is_refused(axis))
         return call.go(taking_command);
     if (axis.controller.on != 0 || moving)
         return Step::wait;

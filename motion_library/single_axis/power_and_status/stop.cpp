@@ -2,7 +2,7 @@
 #include "power_and_status.h"
 
 #include "frame/block_frame.h"
-#include "frame/parameter_list.h"
+#include "frame/drive_stop.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/moves/limits.h"
 
@@ -19,6 +19,8 @@ enum State : uint8_t
     taking_axis = 1,
     sending = 2,
     stopping = 3,
+    switching_off = 4, ///< stopping, after which the drive switches its controller off
+    stopping_quickly = 5,
     stopped = 10,
 };
 
@@ -63,36 +65,21 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
     return call.go(sending);
 }
 
-/// How the drive is to stop.
-void set_stop_configuration(McObj& object, DRX40AXIS_typ& axis, float deceleration)
-{
-    nc_axis_record& record = *axis.head.nc_object->axis_record;
-    const uint8_t configuration = object.plcopen.stopMode;
-    if (configuration == no_stop_configuration) {
-        record.stop_decel = deceleration;
-        record.stop_mode = stop_mode::deceleration;
-        return;
-    }
-    record.stop_decel = 0;
-    record.stop_mode = stop_mode::configuration;
-    axis.stop.config_index = configuration;
-    if (axis.stop.config[configuration].controller_after == 0 && !is_virtual(axis))
-        object.poweredByLibrary = 0; // the drive switches the controller off
-}
-
 Step send(StopCall& call, MC_Stop_typ& block)
 {
     DRX40AXIS_typ& axis = call.axis();
+    McObj& object = call.object();
+    const DriveStop stop = chosen_stop(object, block.DriveDeceleration);
     AxisLock lock(&axis);
-    if (!lock || !LockStopConfig(&axis))
+    if (!lock || !stop_axis(lock, axis, stop, fb_id::MC_Stop))
         return Step::wait;
-    set_stop_configuration(call.object(), axis, block.DriveDeceleration);
-    if (McNcaction(&axis, ncMOVE, ncSTOP, fb_id::MC_Stop) != action_status::accepted) {
-        UnlockStopConfig(&axis);
-        return Step::wait;
-    }
-    call.object().plcopen.CommandedVelocity = 0;
-    return call.go(stopping);
+    object.plcopen.CommandedVelocity = 0;
+    const bool switches_off = stop.mode == stop_mode::configuration && !is_virtual(axis) &&
+                              axis.stop.config[stop.configuration].controller_after == 0;
+    if (!switches_off)
+        return call.go(stopping);
+    object.poweredByLibrary = 0;
+    return call.go(switching_off);
 }
 
 bool has_lost_axis(const McObj& object, const MC_Stop_typ& block)
@@ -109,7 +96,7 @@ Step give_up(StopCall& call, MC_Stop_typ& block)
     release_command(object, fb_id::MC_Stop, block.Token);
     if (object.axisStateRequest == state_stopping && object.cmdFbId != fb_id::MC_Stop)
         object.axisStateRequest = 0;
-    if (block.State == stopping)
+    if (block.State != stopped)
         call.report(MC_TRC_FB_INFO, fb_id::MC_Power);
     return call.go(aborted_state);
 }
@@ -120,13 +107,27 @@ Step watch(StopCall& call, MC_Stop_typ& block)
     const DRX40AXIS_typ& axis = call.axis();
     if (has_lost_axis(object, block))
         return give_up(call, block);
-    // No stop switches a virtual axis off, and one that has lost its connection goes on showing its controller as on.
-    const bool controller_as_expected =
-        object.poweredByLibrary != 0 || axis.controller.on == 0 || is_virtual(axis);
-    if (axis.movement.subject != movement::none || !controller_as_expected)
+    if (stop_is_refused(axis))
+        return call.go(stopping_quickly);
+    if (axis.movement.subject != movement::none || (block.State == switching_off && axis.controller.on != 0))
         return Step::wait;
     block.Done = true;
     return call.go(stopped, Step::wait);
+}
+
+/// An axis whose drive does not take the user's stop must not run on: it is switched off.
+Step stop_quickly(StopCall& call, const MC_Stop_typ& block)
+{
+    DRX40AXIS_typ& axis = call.axis();
+    AxisLock lock(&axis);
+    if (!lock)
+        return Step::wait;
+    if (has_lost_axis(call.object(), block))
+        return call.go(stopping);
+    if (!stop_axis(lock, axis, quickstop(axis), fb_id::MC_Stop))
+        return Step::wait;
+    enter_state(lock, call.object(), state_error_stop);
+    return call.fail(error::drive_error);
 }
 
 /// The axis may move again.
@@ -163,7 +164,9 @@ Step run_stop(StopCall& call, MC_Stop_typ& block)
     case idle_state: return begin(call, block);
     case taking_axis: return take_axis(call, block);
     case sending: return send(call, block);
-    case stopping: return watch(call, block);
+    case stopping:
+    case switching_off: return watch(call, block);
+    case stopping_quickly: return stop_quickly(call, block);
     default: return hold(call, block);
     }
 }

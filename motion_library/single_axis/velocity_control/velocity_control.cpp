@@ -3,6 +3,7 @@
 #include "frame/block_frame.h"
 #include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
+#include "frame/drive_stop.h"
 #include "frame/read_list.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/motor.h"
@@ -312,16 +313,10 @@ Step stop(Call& call, Block& block)
         return Step::wait;
     if (!call.commands() || is_stopped(call.object()))
         return call.go(restoring);
-    if (!LockStopConfig(&axis))
-        return Step::wait;
-    nc_axis_record& record = *axis.head.nc_object->axis_record;
-    record.stop_decel = block.DriveDeceleration;
-    CopyDecelLimit(&axis, record.stop_decel);
-    record.stop_mode = stop_mode::deceleration;
-    if (McNcaction(&axis, ncMOVE, ncSTOP, call.fb_id()) == action_status::accepted)
-        return call.go(restoring, Step::wait);
-    UnlockStopConfig(&axis);
-    return Step::wait;
+    float deceleration = block.DriveDeceleration;
+    CopyDecelLimit(&axis, deceleration);
+    const bool sent = stop_axis(lock, axis, {.deceleration = deceleration}, call.fb_id());
+    return sent ? call.go(restoring, Step::wait) : Step::wait;
 }
 
 /// The movement of another block does not wait for its position controller.

@@ -1,0 +1,46 @@
+#include "frame/drive_stop.h"
+
+#include "axis_parameters.h"
+
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+namespace motion_library
+{
+
+DriveStop chosen_stop(const McObj& object, float deceleration)
+{
+    const uint8_t configuration = object.plcopen.stopMode;
+    if (configuration == no_stop_configuration)
+        return {.deceleration = deceleration};
+    return {.mode = stop_mode::configuration, .configuration = configuration};
+}
+
+DriveStop quickstop(const DRX40AXIS_typ& axis)
+{
+    return {.mode = stop_mode::quickstop, .deceleration = is_virtual(axis) ? axis.basis_move.decel_pos : 0};
+}
+
+bool stop_axis(const AxisLock&, DRX40AXIS_typ& axis, const DriveStop& stop, uint16_t fb_id)
+{
+    if (!LockStopConfig(&axis))
+        return false;
+    nc_axis_record& record = *axis.head.nc_object->axis_record;
+    record.stop_mode = stop.mode;
+    record.stop_decel = stop.deceleration;
+    if (stop.mode == stop_mode::configuration)
+        axis.stop.config_index = stop.configuration;
+    if (McNcaction(&axis, ncMOVE, ncSTOP, fb_id) == action_status::accepted)
+        return true; // the manager opens the lock when it has served the stop
+    UnlockStopConfig(&axis);
+    return false;
+}
+
+bool stop_is_refused(const DRX40AXIS_typ& axis)
+{
+    const nc_axis_record& record = *axis.head.nc_object->axis_record;
+    return record.stop_busy == 0 && record.stop_lock == 0 && axis.movement.subject != movement::none &&
+           axis.movement.subject != ncMOVE_STOP;
+}
+
+} // namespace motion_library

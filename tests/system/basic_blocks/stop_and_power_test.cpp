@@ -1,0 +1,123 @@
+// Stopping an axis and switching it off always end, whatever the drive answers and whenever `Enable` returns.
+
+#include "drive_status.h"
+#include "error_numbers.h"
+#include "homed_axis.h"
+#include "parameter_ids.h"
+
+using namespace bench;
+
+namespace
+{
+
+/// A drive on the bus, whose real and virtual axis run at a speed.
+class RunningDrive : public testing::Test
+{
+protected:
+    RunningDrive()
+    {
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.program(2, [&] {
+            home.Execute = virtual_home.Execute = power.Status;
+            run.Execute = virtual_run.Execute = home.Done && virtual_home.Done;
+            plc.call(power);
+            plc.call(home);
+            plc.call(virtual_home);
+            plc.call(run);
+            plc.call(virtual_run);
+            plc.call(stop);
+            plc.call(reset);
+        });
+        plc.start();
+        EXPECT_TRUE(plc.run_until([&] { return moves(axis) && moves(virtual_axis); }, 60s)) << run.ErrorID;
+        plc.run(20ms);
+    }
+    ~RunningDrive() override { plc.stop(); }
+
+    bool moves(const DRX40AXIS_typ& any)
+    {
+        const uint32_t bit = &any == &axis ? drive_status::MOVING : drive_status::VAX_MOVING;
+        return drive.input().status_word & bit;
+    }
+    void begin_stop(DRX40AXIS_typ& any)
+    {
+        stop.Execute = false;
+        plc.run(10ms);
+        stop.Axis = &any;
+        stop.Execute = true;
+    }
+
+    Controller plc;
+    PlkBus& bus = plc.bus("IF1", 1ms);
+    SimulatedDrive& drive = bus.drive(3);
+    DRX40AXIS_typ& axis = powerlink_axis(plc, "gAxis1", bus, 3);
+    DRX40AXIS_typ& virtual_axis =
+        powerlink_axis(plc, "gVirtual", bus, 3, {.type = ncV_AXIS, .simulation = "OFF"});
+    MC_Power_typ power{.Axis = &axis, .Enable = true};
+    MC_Home_typ home{.Axis = &axis}, virtual_home{.Axis = &virtual_axis};
+    MC_MoveVelocity_typ run{.Axis = &axis, .Velocity = 1000, .Acceleration = 2000},
+        virtual_run{.Axis = &virtual_axis, .Velocity = 1000, .Acceleration = 2000};
+    MC_Stop_typ stop{.Axis = &axis, .Deceleration = 2000};
+    MC_Reset_typ reset{.Axis = &axis};
+};
+
+TEST_F(RunningDrive, StopsQuicklyWhenItRefusesTheStop)
+{
+    drive.refuse(parid::stop_with_deceleration, 1065);
+    drive.refuse(parid::vax_stop_with_deceleration, 1065, 0, 1);
+    for (DRX40AXIS_typ* stopped : {&virtual_axis, &axis}) {
+        SCOPED_TRACE(stopped->head.name);
+        begin_stop(*stopped);
+        ASSERT_TRUE(plc.run_until([&] { return !stop.Busy && !moves(*stopped); }, 1s));
+        EXPECT_EQ(stop.ErrorID, error::drive_error);
+        plc.run(10ms);
+        EXPECT_EQ(stopped->plcopen_state, plcopen_state::error_stop);
+    }
+    EXPECT_EQ(axis.controller.on, 0);
+}
+
+TEST_F(RunningDrive, StopEndsOnAnAxisThatNobodyHasSwitchedOnSinceItWasLost)
+{
+    drive.faults.lost_frames = 100;
+    ASSERT_TRUE(plc.run_until([&] { return run.Error; }, 1s));
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s));
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s)) << reset.ErrorID;
+    ASSERT_EQ(axis.controller.on, 1);
+    begin_stop(axis);
+    EXPECT_TRUE(plc.run_until([&] { return stop.Done; }, 1s)) << stop.ErrorID;
+}
+
+TEST_F(HomedAxis, PowerNeverGoesBlankWhenEnableReturnsOrFallsAgain)
+{
+    int blank_calls = 0;
+    plc.program(2, [&] { blank_calls += power.Enable && !power.Busy && !power.Status && !power.Error; });
+    MC_MoveVelocity_typ run{.Axis = &axis, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
+    use(run);
+    const auto enable = [&](bool on) {
+        plc.in_cycle(2, [&] {
+            power.Enable = on;
+            plc.call(power);
+        });
+    };
+    for (int moment = 0; moment < 24; ++moment) {
+        SCOPED_TRACE(moment);
+        run.Execute = moment % 2 != 0;
+        plc.cycles(moment % 4 * 10, 2);
+        enable(false);
+        plc.cycles(moment / 2, 2);
+        enable(true);
+        plc.cycles(moment / 2, 2);
+        enable(false);
+        enable(true);
+        ASSERT_TRUE(plc.run_until(
+            [&] { return power.Status && axis.controller.on != 0 && state() == plcopen_state::standstill; },
+            10s))
+            << power.ErrorID << " in state " << state();
+        run.Execute = false;
+        plc.cycles(2, 2);
+    }
+    EXPECT_EQ(blank_calls, 0);
+}
+
+} // namespace
