@@ -1,7 +1,7 @@
 #include "coupling/shift_reset.h"
 
+#include "frame/axis_rest.h"
 #include "frame/parameter_list.h"
-#include "single_axis/event_moves/event_start.h"
 #include "state/library_records.h"
 
 #include "block_parameter.h"

@@ -143,7 +143,8 @@ struct MC_KQ_EventMoveAdditive_typ
 MOTION_BLOCK(MC_KQ_EventMoveAdditive);
 
 /// Runs at a speed from the event on. The block stays `Busy` until another one takes the axis. `InVelocity` compares with
-/// the speed itself, so it never comes with an override other than 100 %.
+/// the speed itself, so it never comes with an override other than 100 %. It shows for at least one call, and then as long
+/// as `Execute`.
 struct MC_KQ_EventMoveVelocity_typ
 {
     static constexpr auto exported_name = "MC_KQ_EventMoveVelocity";
@@ -173,7 +174,7 @@ struct MC_KQ_EventMoveVelocity_typ
     uint16_t StatusOffset;
     uint8_t reserved_64[2];
     uint16_t SpeedOffset;
-    uint8_t reserved_68;
+    bool VelocityShown; ///< `InVelocity` has shown since the axis came to the speed
     uint8_t CyclicMark;
     uint8_t State;
     uint8_t Token;

@@ -120,7 +120,8 @@ struct MC_ReadStatus_typ
 MOTION_BLOCK(MC_ReadStatus);
 
 /// Shows the position of an axis; inside the period on an axis that has one. It is not `Valid` during a homing and
-/// until the cycle after it.
+/// until the cycle after it. This is the drive's set position: the motor follows it with a lag, which a position that a
+/// touch probe has recorded does not have.
 struct MC_ReadActualPosition_typ
 {
     static constexpr auto exported_name = "MC_ReadActualPosition";

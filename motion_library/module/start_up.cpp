@@ -1,6 +1,7 @@
 // The library starts in phase 1, when the manager has laid out its records: it checks that it understands them, makes its
 // own memory, binds every axis, and hands the manager its two hooks. Without a manager it stays idle.
 
+#include "frame/axis_rest.h"
 #include "frame/cyclic_data/packing.h"
 #include "module/begin_hook/begin_hook.h"
 #include "single_axis/homing/homing_modes.h"
@@ -342,8 +343,8 @@ void unbind()
     p_nc_list->cyclic_data_argument = nullptr;
     if (p_mc_list == nullptr)
         return;
-    for (int i = 0; i < 2 * p_mc_list->channelCount; ++i) {
-        nc_object* object = p_mc_list->objs[i].ncObject;
+    for (const McObj& own : all_objects(*p_mc_list)) {
+        nc_object* object = own.ncObject;
         if (object == nullptr)
             continue;
         object->mc_obj = nullptr;

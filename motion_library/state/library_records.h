@@ -82,6 +82,15 @@ enum InitState : uint16_t
     init_ignore_limits_answer = 16,
     init_position_open = 18,  ///< blocks may use the axis; its position is not settled
     init_position_valid = 19, ///< the axis is homed, and the begin hook follows its position
+
+    // Between `init_wait_for_drive` and `init_wait_for_channel`, a drive that has not restarted is told to end what it does.
+    init_wait_for_setup = 20,
+    init_disarm_event = 21,
+    init_disarm_answer = 22,
+    init_stop_movement = 23,
+    init_wait_for_rest = 24,
+    init_wait_for_quickstop = 25,
+    init_wait_for_channel = 26,
 };
 
 inline constexpr int list_capacity = 154;

@@ -26,7 +26,7 @@ std::vector<Written> written(const FakeManager& manager)
 }
 
 /// Brings up one of the two axes of a channel.
-std::vector<Written> initialise(uint32_t period, bool virtual_axis)
+std::vector<Written> initialise(uint32_t period, bool virtual_axis, bool restarted = true)
 {
     FakeManager manager;
     DRX40AXIS_typ& axis = virtual_axis ? manager.virtual_axis() : manager.axis();
@@ -34,7 +34,7 @@ std::vector<Written> initialise(uint32_t period, bool virtual_axis)
     manager.object(axis).axis_record->period = period;
     manager.start_library();
     manager.object(other).deployed = 0;
-    manager.axis().network.initialised = manager.virtual_axis().network.initialised = 1;
+    manager.axis().network = manager.virtual_axis().network = {.initialised = 1, .os_started = restarted};
     manager.cycle(30);
 
     EXPECT_EQ(initDone(&axis), 1);
@@ -52,6 +52,7 @@ TEST(AxisInitialisation, WritesWhatTheKindOfAxisNeeds)
     EXPECT_EQ(initialise(3600, false), (std::vector<Written>{{798, 2}, {928, 3600}, {128, 1}}));
     EXPECT_EQ(initialise(0, true), (std::vector<Written>{{1079, 2}, {799, 1}}));
     EXPECT_EQ(initialise(3600, true), (std::vector<Written>{{1079, 2}, {932, 3600}, {799, 1}}));
+    EXPECT_EQ(initialise(0, false, false), (std::vector<Written>{{1015, 0}, {798, 2}})) << "it may be armed";
 }
 
 class AxisInitialisationTest : public LibraryTest

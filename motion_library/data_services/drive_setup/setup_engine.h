@@ -27,6 +27,16 @@ enum : uint8_t
     waiting_for_controller = 7
 };
 
+/// What has become of the block's set-up function.
+enum class Course : uint8_t
+{
+    runs, ///< or that of another block does
+    stopping,
+    stopped, ///< or never begun
+    failed,
+    done
+};
+
 constexpr bool inputs_are_valid(const auto&) { return true; }
 constexpr bool inputs_are_valid(const SetupControllerParameters& inputs)
 {
@@ -74,6 +84,23 @@ private:
         return kept.CommandLatch == setup_command::start && !keeps_controller_on(kept.ParametersLatch);
     }
 
+    Course course() const
+    {
+        const axis_setup shown = axis().setup; // before the result: the function may end in between
+        const auto& result = Function::course(axis());
+        if (shown.kind == ncSTOP)
+            return Course::stopping;
+        if (shown.kind != 0 && shown.kind != Function::kind)
+            return Course::runs;
+        if (result.error != 0)
+            return Course::failed;
+        const bool begun = kept.CommandLatch == setup_command::start &&
+                           keeps_controller_on(kept.ParametersLatch) && shown.accepted != 0;
+        if (result.done != 0 || begun)
+            return Course::done;
+        return shown.active != 0 || shown.kind != 0 ? Course::runs : Course::stopped;
+    }
+
     Step take_inputs()
     {
         kept.CommandLatch = block.Command;
@@ -105,7 +132,8 @@ private:
         if (!setup_lock)
             return Step::wait;
         const AxisLock lock(&axis());
-        if (!lock || axis().setup.kind == ncSTOP) // the end of the stopped function would pass for this one's
+        if (!lock ||
+            course() == Course::stopping) // the end of the stopped function would pass for this one's
             return Step::wait;
         if (needs_axis() && object().axisState != state_disabled) // switched on while the block waited
             return fail(error::axis_state_not_allowed);
@@ -135,29 +163,24 @@ private:
         const AxisLock lock(&axis());
         if (!lock)
             return Step::wait;
-        const axis_setup shown = axis().setup; // before the result: the function may end in between
-        const auto& course = Function::course(axis());
-        // The manager shows a stop only until the drive has obeyed, and may show the function as done then.
-        const bool stopped = shown.kind == ncSTOP || object().setupStopped != 0;
-        const bool failed = !stopped && course.error != 0;
-        const bool begun = keeps_controller_on(kept.ParametersLatch) && shown.accepted != 0;
-        const bool succeeded = !stopped && (course.done != 0 || begun);
-        if (!stopped && !failed && !succeeded && shown.active != 0) {
+        Course now = course();
+        if (now == Course::runs || now == Course::stopping) {
             if (needs_axis())
                 take_axis(lock);
             return Step::wait;
         }
+        if (object().setupStopped != 0) // the drive may call it done or failed all the same
+            now = Course::stopped;
 
         if (needs_axis())
             leave_axis(lock);
-        if (failed)
-            return fail(error::setup_failed);
-        if (!succeeded) {
+        switch (now) {
+        case Course::failed: return fail(error::setup_failed);
+        case Course::done: Function::show(block, axis()); return this->done();
+        default:
             this->drop_edge(); // it came before the stop
             return this->aborted();
         }
-        Function::show(block, axis());
-        return this->done();
     }
 
     /// Takes the axis for the function, and again after `MC_Stop` or `MC_Reset` has let go of it.
@@ -193,11 +216,9 @@ private:
         return this->done();
     }
 
-    bool function_runs() const { return axis().setup.active != 0 || axis().setup.kind != 0; }
-
     Step stop()
     {
-        if (!function_runs())
+        if (course() != Course::runs)
             return go(waiting_for_stop);
         const AxisLock lock(&axis());
         if (!lock || McNcaction(&axis(), ncSETUP, ncSTOP, Function::fb_id) != action_status::accepted)
@@ -210,11 +231,12 @@ private:
     Step wait_for_stop()
     {
         const AxisLock lock(&axis());
-        if (!lock || axis().setup.kind == ncSTOP)
+        const Course now = course();
+        if (!lock || now == Course::stopping)
             return Step::wait;
-        if (!function_runs())
+        if (now != Course::runs)
             leave_axis(lock);
-        return Function::course(axis()).error != 0 ? fail(error::setup_failed) : this->done();
+        return now == Course::failed ? fail(error::setup_failed) : this->done();
     }
 
     Step stop_controller()
@@ -233,12 +255,13 @@ private:
 
     Step wait_for_controller()
     {
-        if (axis().setup.active != 0)
-            return Step::wait;
-        const auto& course = Function::course(axis());
-        if (course.done != 0)
-            return this->done();
-        return course.error != 0 ? fail(error::setup_failed) : this->aborted();
+        switch (course()) {
+        case Course::runs:
+        case Course::stopping: return Step::wait;
+        case Course::done: return this->done();
+        case Course::failed: return fail(error::setup_failed);
+        default: return this->aborted();
+        }
     }
 };
 

@@ -2,12 +2,12 @@
 
 #include "drive_state.h"
 
+#include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 
 #include "function_block_ids.h"
 
 #include <algorithm>
-#include <span>
 
 namespace motion_library
 {
@@ -46,20 +46,18 @@ Step take_inputs(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
     return call.go(requesting);
 }
 
-bool an_axis_moves()
+/// Returns whether nothing goes on in the drive of the block's axis, or in any. A drive that runs is left running, but all
+/// blocks lose it: nobody would end what it does.
+bool can_start(const NetworkCall& call)
 {
-    return std::ranges::any_of(
-        std::span(p_mc_list->objs, 2 * p_mc_list->channelCount), [](const McObj& object) {
-            return object.ncObject != nullptr && object.ncObject->user_structure != nullptr &&
-                   axis_of(object).network.initialised != 0 &&
-                   axis_of(object).movement.subject != movement::none;
-        });
+    return std::ranges::all_of(all_objects(*p_mc_list), [&](const McObj& object) {
+        return (call.has_axis() && object.mcNode != call.object().mcNode) || is_at_rest_and_free(object);
+    });
 }
 
 Step request(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 {
-    // The drives that run are left running, but all blocks lose them: nobody would end a movement.
-    if (!call.has_axis() && block.CommandLatch == network_command::start && an_axis_moves())
+    if (block.CommandLatch == network_command::start && !can_start(call))
         return call.fail(error::command_not_executable_now);
     const nc_user_head& object = call.has_axis() ? call.axis().head : p_mc_list->netGlobal->head;
     switch (McNcaction(object, ncNETWORK, action_of(block.CommandLatch, call.has_axis()), call.fb_id())) {

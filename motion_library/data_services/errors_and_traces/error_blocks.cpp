@@ -3,11 +3,10 @@
 #include "axis_errors.h"
 
 #include "data_services/errors_and_traces/error_texts.h"
+#include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 
 #include "function_block_ids.h"
-
-#include <span>
 
 namespace motion_library
 {
@@ -44,7 +43,7 @@ PendingKinds pending_anywhere()
 {
     PendingKinds kinds = {};
     kinds.add(p_mc_list->netGlobal->message);
-    for (const McObj& object : std::span(p_mc_list->objs, 2 * p_mc_list->channelCount)) {
+    for (const McObj& object : all_objects(*p_mc_list)) {
         const nc_object* nc = object.ncObject;
         if (nc != nullptr && nc->deployed != 0 && nc->plcopen_disabled == 0 && nc->user_structure != nullptr)
             kinds.add(object);

@@ -7,10 +7,10 @@
 ///                                uint16_t& master_source);    // all that precedes the target
 #pragma once
 
+#include "frame/axis_rest.h"
 #include "frame/unit_conversion.h"
 #include "gear/shifts/generator_master.h"
 #include "gear/shifts/shift_engine.h"
-#include "single_axis/event_moves/event_start.h"
 #include "single_axis/motor.h"
 
 namespace motion_library::shift

@@ -20,12 +20,7 @@ namespace
 constexpr uint8_t parameter_group_done = 1;
 constexpr uint32_t message_mode = 2;
 
-void fail(McObj& object, uint16_t error)
-{
-    object.initState = error;
-    object.initDone = 1;
-    object.requestPending = 0;
-}
+void fail(McObj& object, uint16_t error) { fail_initialisation(object, error); }
 
 /// The hook can't wait for a block that it has interrupted under the object lock, and that block may yet write the state
 /// that it had in mind. So ErrorStop is set again in every cycle until the lock has been free.
@@ -49,22 +44,34 @@ void connection_lost(McObj& object)
     object.requestPending = 0;
 }
 
+/// Another axis may acknowledge the start first; the flag then goes with the next loss.
+void note_restart(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.network.os_started != 0)
+        object.restartSeen = 1;
+}
+
 void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
 {
     object.initDone = 0;
-    if (axis.network.os_started !=
-        0) // the flag goes with the next loss once another axis has acknowledged it
-        object.restartSeen = 1;
-    if (axis.network.initialised != 1 || axis.message.errors != 0 ||
-        object.mcMod->setupState != setup_running)
+    note_restart(object, axis);
+    if (axis.network.initialised != 1)
+        return;
+    free_axis_locks(object);
+    object.commandFailed = 0;
+    object.requestPending = 0;
+    object.initState = object.restartSeen != 0 ? init_wait_for_channel : init_wait_for_setup;
+}
+
+void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
+{
+    note_restart(object, axis);
+    if (axis.message.errors != 0 || object.mcMod->setupState != setup_running)
         return;
 
     const nc_module& node = *object.ncObject->module;
     object.netCycleUs = node.network_cycle_us;
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
-    free_axis_locks(object);
-    object.commandFailed = 0;
-    object.requestPending = 0;
     if (object.restartSeen != 0)
         forget_axis_values(object);
     ModuloInit(object.modulo, axis.status.position);
@@ -124,21 +131,6 @@ void wait_for_parameters(McObj& object, const DRX40AXIS_typ& axis)
     } else if (axis.message.errors != 0) {
         fail(object, error::initialization_failed);
     }
-}
-
-/// Writes one parameter; the next state waits for the answer.
-void write_parameter(McObj& object, DRX40AXIS_typ& axis, Slot slot, uint32_t value)
-{
-    if (object.requestPending != 0)
-        return;
-    object.requestPending = 1;
-    std::memcpy(object.singleParValue, &value, sizeof(value));
-    const uint16_t result = request_parameter(&axis, ncWRITE, par_id(object, slot), object.singleParValue,
-                                              fb_id::MC_InitFunction);
-    if (result == action_status::accepted)
-        ++object.initState;
-    else
-        object.requestPending = 0;
 }
 
 /// Returns true when the drive has taken the parameter.
@@ -248,6 +240,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
         object.initState = init_wait_for_drive;
         break;
     case init_wait_for_drive: wait_for_drive(object, axis); break;
+    case init_wait_for_channel: wait_for_channel(object, axis); break;
     case init_acknowledge_restart: acknowledge_restart(object, axis); break;
     case init_wait_for_acknowledge:
         if (axis.network.os_started == 0)
@@ -293,12 +286,15 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
     case error::initialization_failed:
     case error::sw_limit_initialization_failed:
     case error::vax_homing_initialization_failed: enter_error_stop(object); break;
-    default: break;
+    default:
+        if (ends_lost_command(object))
+            end_lost_command(object, axis);
+        break;
     }
 }
 
 /// The drive does not have the channel, or has not said so yet.
-void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
+void wait_until_present(McObj& object, const DRX40AXIS_typ& axis)
 {
     if (axis.network.phase != 0) {
         object.netInitSeen = axis.network.phase;
@@ -323,6 +319,27 @@ void restart_after_reset(McObj& object, const DRX40AXIS_typ& axis)
 
 } // namespace
 
+void fail_initialisation(McObj& object, uint16_t error)
+{
+    object.initState = error;
+    object.initDone = 1;
+    object.requestPending = 0;
+}
+
+void write_parameter(McObj& object, DRX40AXIS_typ& axis, Slot slot, uint32_t value)
+{
+    if (object.requestPending != 0)
+        return;
+    object.requestPending = 1;
+    std::memcpy(object.singleParValue, &value, sizeof(value));
+    const uint16_t result = request_parameter(&axis, ncWRITE, par_id(object, slot), object.singleParValue,
+                                              fb_id::MC_InitFunction);
+    if (result == action_status::accepted)
+        ++object.initState;
+    else
+        object.requestPending = 0;
+}
+
 void process_axis(McObj& object)
 {
     nc_object* nc = object.ncObject;
@@ -339,7 +356,7 @@ void process_axis(McObj& object)
         return;
     }
     if (nc->channel_present == 0) {
-        wait_for_channel(object, axis);
+        wait_until_present(object, axis);
         return;
     }
     object.netInitSeen = 0;
@@ -348,7 +365,7 @@ void process_axis(McObj& object)
     restart_after_reset(object, axis);
 
     const bool connected = axis.network.initialised != 0;
-    if (!connected && object.initState >= init_acknowledge_restart && object.initState <= init_position_valid)
+    if (!connected && object.initState > init_wait_for_drive && object.initState < error::axis_invalid)
         connection_lost(object);
     else
         run_state(object, axis);

@@ -1,6 +1,6 @@
+#include "frame/axis_rest.h"
 #include "frame/hand_over.h"
 #include "module/begin_hook/begin_hook.h"
-#include "single_axis/event_moves/event_start.h"
 #include "state/library_records.h"
 
 #include "actions.h"
@@ -27,14 +27,6 @@ void take_command_away(McObj& object)
     if (object.cmdFbId != 0)
         seize_axis(object, 0);
     object.moveFbId = 0;
-}
-
-bool runs_setup(const DRX40AXIS_typ& axis)
-{
-    const uint16_t kind = axis.setup.kind;
-    if (kind == setup_kind::controller)
-        return (axis.setup_controller.running_mode & controller_stays_on) != controller_stays_on;
-    return kind >= setup_kind::induction_motor && kind <= setup_kind::torque_ripple;
 }
 
 /// State of a movement that the drive runs of its own; none = the state stays.
@@ -85,6 +77,14 @@ void end_unwatched_command(McObj& object)
 }
 
 } // namespace
+
+bool runs_setup(const DRX40AXIS_typ& axis)
+{
+    const uint16_t kind = axis.setup.kind;
+    if (kind == setup_kind::controller)
+        return (axis.setup_controller.running_mode & controller_stays_on) != controller_stays_on;
+    return kind >= setup_kind::induction_motor && kind <= setup_kind::torque_ripple;
+}
 
 void setAxisState(McObj& object)
 {

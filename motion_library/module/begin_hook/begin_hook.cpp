@@ -1,5 +1,6 @@
 #include "module/begin_hook/begin_hook.h"
 
+#include "frame/axis_rest.h"
 #include "state/library_records.h"
 #include "state/library_state.h"
 
@@ -35,8 +36,8 @@ void cyclicBeginFunction(void* argument)
     if (initError != 0)
         return;
     McList& list = *static_cast<McList*>(argument);
-    for (int i = 0; i < 2 * list.channelCount; ++i)
-        process_axis(list.objs[i]);
+    for (McObj& object : all_objects(list))
+        process_axis(object);
     process_channels(list);
 }
 

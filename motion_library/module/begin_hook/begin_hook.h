@@ -2,7 +2,11 @@
 /// cyclic data. No step waits; one that can't go on is tried again in the next cycle.
 #pragma once
 
+#include "state/parid_table.h"
+
 #include <cstdint>
+
+struct DRX40AXIS_typ;
 
 namespace motion_library
 {
@@ -16,6 +20,19 @@ void cyclicBeginFunction(void* list);
 
 /// Takes an axis from "unknown" to "running", and follows it from then on.
 void process_axis(McObj&);
+
+/// Holds the axis in ErrorStop, and blocks with `error`, until a reset.
+void fail_initialisation(McObj&, uint16_t error);
+/// Writes one parameter. The next `initState` waits for the answer.
+void write_parameter(McObj&, DRX40AXIS_typ&, Slot, uint32_t value);
+
+/// Returns whether the hook still has to end what the drive was told before it was lost. `end_lost_command` does one cycle
+/// of that.
+bool ends_lost_command(const McObj&);
+void end_lost_command(McObj&, DRX40AXIS_typ&);
+
+/// Returns whether one of the set-up functions that take the axis for themselves runs in the drive.
+bool runs_setup(const DRX40AXIS_typ&);
 
 enum class ChannelWork : uint8_t
 {

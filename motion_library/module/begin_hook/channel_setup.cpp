@@ -156,6 +156,8 @@ void restore_torque_limiter(HookList& list)
 /// Blocks that changed the drive's controller and then lost it leave this to the hook.
 void restore_settings(McMod& channel)
 {
+    if (ends_lost_command(channel.realAxisObj[0]) || ends_lost_command(channel.realAxisObj[1]))
+        return; // the axis may still need them
     if (channel.restoreSpeedCtrl == 0 && channel.restoreTorqueLimiter == 0) {
         channel.setupState = setup_check_frames;
         return;
@@ -273,10 +275,7 @@ void show_failure(McMod& channel)
 /// The frames that the set-up needs are gone.
 bool connection_lost(const McMod& channel, const DRX40AXIS_typ& axis)
 {
-    const bool restores = channel.restoreSpeedCtrl != 0 || channel.restoreTorqueLimiter != 0;
-    const bool needs_drive =
-        channel.setupState > setup_restore || (channel.setupState == setup_restore && restores);
-    return needs_drive && axis.network.initialised == 0;
+    return channel.setupState >= setup_restore && axis.network.initialised == 0;
 }
 
 /// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed.

@@ -3,12 +3,12 @@
 #include "cyclic_moves.h"
 
 #include "frame/axis_request.h"
+#include "frame/axis_rest.h"
 #include "frame/drive_block_modes.h"
 #include "frame/network_channels/receive_channels.h"
 #include "frame/service_request.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/cyclic_moves/set_value_channel.h"
-#include "single_axis/event_moves/event_start.h"
 #include "single_axis/motor.h"
 #include "single_axis/moves/movement_entries.h"
 #include "single_axis/moves/own_halt.h"

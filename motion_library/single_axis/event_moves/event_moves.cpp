@@ -3,6 +3,7 @@
 
 #include "event_moves.h"
 
+#include "frame/axis_rest.h"
 #include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "frame/unit_conversion.h"
@@ -330,8 +331,10 @@ Step watch_movement(BlockCall<AtSpeed>& call, AtSpeed& block, const AxisLock&)
     const bool negative = block.DirectionLatch == move_direction::negative;
     const bool at_speed = runs_at(call.axis().status.speed, negative ? -*speed : *speed);
     block.MovementSeen |= !at_speed;
-    block.InVelocity =
+    const bool reached =
         at_speed && block.MovementSeen && (block.ModeLatch == event_move_mode::always || !block.Active);
+    block.InVelocity = reached && (block.Execute || !block.VelocityShown);
+    block.VelocityShown = reached;
     return Step::wait;
 }
 

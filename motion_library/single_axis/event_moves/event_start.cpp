@@ -68,13 +68,6 @@ void add_target(ParameterList& list, const DriveBlocks& blocks, const EventStart
 
 } // namespace
 
-bool event_move_commands(const McObj& object)
-{
-    const uint16_t id = object.cmdFbId;
-    return id == fb_id::MC_KQ_EventMoveAbsolute || id == fb_id::MC_KQ_EventMoveAdditive ||
-           id == fb_id::MC_KQ_EventMoveVelocity;
-}
-
 Booking add_event_start(ParameterList& list, const DRX40AXIS_typ& axis, const EventStart& start)
 {
     DriveBlocks blocks(&axis, fb_id::MC_KQ_EventMoveAbsolute, event_blocks);

@@ -26,9 +26,6 @@ struct EventStart
     std::optional<uint8_t> period_direction;
 };
 
-/// Returns whether one of the event moves commands the axis.
-bool event_move_commands(const McObj&);
-
 /// Books the drive blocks and, when that has worked, adds all entries. The last one arms the event.
 Booking add_event_start(ParameterList&, const DRX40AXIS_typ&, const EventStart&);
 

@@ -1,8 +1,8 @@
 #include "torque_control.h"
 
+#include "frame/axis_rest.h"
 #include "frame/drive_block_modes.h"
 #include "frame/read_list.h"
-#include "single_axis/event_moves/event_start.h"
 #include "single_axis/torque/torque_call.h"
 
 #include "function_block_ids.h"
@@ -212,12 +212,6 @@ void add_event(ParameterList& list, McObj& object, uint16_t event)
     list.set_changed(par_id(object, Slot::event_source), event, shadow.eventSource);
     list.set_changed(par_id(object, Slot::event_command), parid::torque_control_command, shadow.eventCommand);
     list.set(par_id(object, Slot::event_mode), event_start::once);
-}
-
-/// Returns whether the block that commands the axis may have armed an event.
-bool may_have_event(const McObj& object)
-{
-    return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
 }
 
 /// Returns false when a state that sends a list can't go on, and has dealt with that.

@@ -4,9 +4,12 @@
 
 #include "axis_errors.h"
 #include "drive_state.h"
+#include "event_moves.h"
 #include "gears.h"
+#include "parameter_ids.h"
 #include "position_records.h"
 
+#include <functional>
 #include <string>
 
 namespace basic_blocks
@@ -119,19 +122,56 @@ TEST_F(ShownAxis, ItsDriveTellsItsStateAndIsStartedAgain)
     EXPECT_EQ(slave.position(), 100);
 }
 
-TEST_F(ShownAxis, TheNetworkIsNotStartedAgainUnderAMovingAxis)
+TEST_F(ShownAxis, NoDriveIsStartedAgainWhileSomethingGoesOnInIt)
 {
-    MC_KQ_NetworkInit_typ restart{.Axis = all_axes(), .Command = network_command::start};
-    use(restart);
-    for (MachineAxis* axis : {&master, &slave}) {
-        run_at(*axis, 1000);
-        raise(restart.Execute);
-        ASSERT_TRUE(until([&] { return !restart.Busy; }));
-        EXPECT_EQ(restart.ErrorID, error::command_not_executable_now);
-        stop(*axis);
+    MC_KQ_NetworkInit_typ one{.Axis = slave, .Command = network_command::start};
+    MC_KQ_NetworkInit_typ all{.Axis = all_axes(), .Command = network_command::start};
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_EventMoveVelocity_typ event_move{
+        .Axis = slave,
+        .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+        .Velocity = 100,
+        .Acceleration = 1000,
+        .Deceleration = 1000,
+        .Mode = event_move_mode::once};
+    use(one);
+    use(all);
+    use(gear);
+    use(event_move);
+    const auto start = [&](MC_KQ_NetworkInit_typ& block) {
+        raise(block.Execute);
+        EXPECT_TRUE(until([&] { return !block.Busy; }));
+        return block.ErrorID;
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> begin, end;
+    } cases[] = {{"its axis moves", [&] { run_at(slave, 1000); }, [&] { stop(slave); }},
+                 {"its virtual axis moves", [&] { run_at(master, 1000); }, [&] { stop(master); }},
+                 {"it is coupled to a master that stands",
+                  [&] {
+                      raise(gear.Execute);
+                      ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+                  },
+                  [&] { stop(slave); }},
+                 {"it waits for an event",
+                  [&] {
+                      raise(event_move.Execute);
+                      ASSERT_TRUE(until([&] { return event_move.Active; })) << event_move.ErrorID;
+                  },
+                  [&] { stop(slave); }}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.begin();
+        EXPECT_EQ(start(one), error::command_not_executable_now);
+        EXPECT_EQ(start(all), error::command_not_executable_now);
+        c.end();
     }
-    raise(restart.Execute);
-    EXPECT_TRUE(until([&] { return restart.Done; })) << restart.ErrorID;
+    slave.stop.Execute = true;
+    ASSERT_TRUE(until([&] { return slave.stop.Done; }));
+    EXPECT_EQ(start(one), 0) << "a stop holds it at rest";
+    EXPECT_EQ(start(all), 0);
 }
 
 } // namespace basic_blocks

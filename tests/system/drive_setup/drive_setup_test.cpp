@@ -241,6 +241,43 @@ TEST_F(SetupOfADrive, AFunctionThatOutlivesAnErrorHasTheAxisAgainAfterTheReset)
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
 }
 
+/// The connection breaks for a moment, and the drive goes on feeding its motor.
+TEST_F(SetupOfADrive, AFunctionThatOutlivesItsConnectionKeepsTheAxisUntilItEnds)
+{
+    for (const bool stopped : {false, true}) {
+        SCOPED_TRACE(stopped ? "stopped by a block" : "ends by itself");
+        const int program = start(induction);
+        drive.faults.lost_frames = 100;
+        ASSERT_TRUE(plc.run_until([&] { return induction.Error; }, 1s));
+        EXPECT_EQ(induction.ErrorID, 29265);
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 1; }, 10s));
+        MC_Reset_typ reset{.Axis = &axis};
+        EXPECT_EQ(execute(plc, reset), 0);
+
+        uint8_t pole_pairs = stopped ? 3 : 4;
+        MC_KQ_WriteParID_typ write{&axis, parid::motor_pole_pairs, &pole_pairs, any_data_type};
+        MC_Power_typ power{.Axis = &axis, .Enable = true};
+        const int others = plc.program(2, [&] { plc.call(power), plc.call(write); });
+        write.Execute = true;
+        plc.run(500ms);
+        EXPECT_EQ(axis.plcopen_state, plcopen_state::homing);
+        EXPECT_TRUE(power.Busy && write.Busy) << power.ErrorID << " " << write.ErrorID;
+        EXPECT_NE(drive.get<uint8_t>(parid::motor_pole_pairs), pole_pairs);
+
+        if (stopped) {
+            MC_KQ_SetupInductionMotor_typ stop{.Axis = &axis, .Command = setup_command::stop};
+            EXPECT_EQ(execute(plc, stop), 0);
+        } else {
+            finish(95);
+        }
+        EXPECT_TRUE(plc.run_until([&] { return power.Status && write.Done; }, 5s)) << power.ErrorID;
+        power.Enable = induction.Execute = false;
+        plc.run(20ms);
+        plc.end_program(others);
+        plc.end_program(program);
+    }
+}
+
 TEST_F(SetupOfADrive, TheNextOneStartsAfterEveryKindOfEnd)
 {
     const std::pair<const char*, std::function<void()>> ends[] = {

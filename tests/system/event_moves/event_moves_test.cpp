@@ -174,16 +174,22 @@ TEST(EventMoves, AxisRunsAtItsSpeedFromTheEventOn)
     machine.pulse_trigger();
     ASSERT_TRUE(machine.until([&] { return block.InVelocity; }));
     EXPECT_NEAR(machine.axis.speed(), -5000, 0.5);
+    block.Execute = false;
+    machine.plc.cycles(2);
+    EXPECT_TRUE(block.Busy && !block.InVelocity);
 
     block.VelocityParID = drive_variable::real;
     block.Direction = move_direction::positive;
     block.Mode = event_move_mode::always;
     machine.arm(block);
     EXPECT_FALSE(block.InVelocity);
+    block.Execute = false;
     machine.pulse_trigger();
-    ASSERT_TRUE(machine.until([&] { return block.InVelocity; }));
+    ASSERT_TRUE(machine.until([&] { return block.InVelocity; })) << "it shows for one call";
     EXPECT_TRUE(block.Active);
     EXPECT_NEAR(machine.axis.speed(), 9000, 0.5);
+    machine.plc.cycles(2);
+    EXPECT_TRUE(block.Busy && !block.InVelocity);
 
     // The next move sends its speed, although the block has sent the same one.
     machine.stop(machine.axis);

@@ -1,0 +1,29 @@
+#include "frame/axis_rest.h"
+
+#include "function_block_ids.h"
+
+namespace motion_library
+{
+
+bool event_move_commands(const McObj& object)
+{
+    const uint16_t id = object.cmdFbId;
+    return id == fb_id::MC_KQ_EventMoveAbsolute || id == fb_id::MC_KQ_EventMoveAdditive ||
+           id == fb_id::MC_KQ_EventMoveVelocity;
+}
+
+bool may_have_event(const McObj& object)
+{
+    return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
+}
+
+bool is_at_rest_and_free(const McObj& object)
+{
+    if (object.ncObject == nullptr || object.ncObject->user_structure == nullptr)
+        return true;
+    const DRX40AXIS_typ& axis = axis_of(object);
+    return axis.network.initialised == 0 ||
+           (axis.movement.subject == movement::none && axis.setup.active == 0 && !may_have_event(object));
+}
+
+} // namespace motion_library
