@@ -168,6 +168,8 @@ protected:
             twin->control.Enable = twin->command.Enable = false;
             stop(twin->axis);
             make_ready(twin->axis);
+            raise(twin->axis.reset.Execute);
+            ASSERT_TRUE(until([&] { return !twin->axis.reset.Busy; }));
         }
         make_ready(master);
         MC_KQ_ResetAutPar_typ forget = {.Axis = reset.axis, .ResetSelect = 0xFF00};
@@ -202,29 +204,49 @@ protected:
         }
     }
 
-    /// Leaves something in the automat of the one that is not reset.
+    /// Leaves something in the automat of the one that is not reset: another block's program, values that wait for a lock, or
+    /// half a record.
     void disturb()
     {
-        if (random.one_in(3)) {
-            MC_GearIn_typ gear = {.Master = master,
-                                  .Slave = slave,
-                                  .RatioNumerator = 1,
-                                  .RatioDenominator = 2,
-                                  .MasterMaxVelocity = 5000,
-                                  .Execute = true};
-            rewritten.control.Enable = rewritten.command.Enable = false;
-            stop(slave);
-            make_ready(slave);
-            const int program = use(gear);
-            EXPECT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
-            stop(slave);
-            plc.end_program(program);
-            return;
+        CamAutData_typ next = random.record();
+        switch (random.below(5)) {
+        case 0: couple_and_stop(); break;
+        case 1:
+            rewritten.init.LockMode = static_cast<uint8_t>(random.below(3));
+            write(rewritten, next, false);
+            rewritten.init.LockMode = automat_lock::none;
+            break;
+        case 2:
+            next.State[1 + random.below(14)].MasterFactor = 0;
+            write(rewritten, next, random.one_in(2));
+            break;
+        case 3:
+            rewritten.control.AutData = &next;
+            rewritten.control.InitAutData = true;
+            raise(rewritten.control.Enable);
+            plc.cycles(random.below(400));
+            rewritten.control.InitAutData = rewritten.control.Enable = false;
+            ASSERT_TRUE(until([&] { return !rewritten.control.Busy; }));
+            break;
+        default: break;
         }
-        const CamAutData_typ next = random.record();
-        rewritten.init.LockMode = static_cast<uint8_t>(random.below(3));
-        write(rewritten, next, false);
-        rewritten.init.LockMode = automat_lock::none;
+    }
+
+    void couple_and_stop()
+    {
+        rewritten.control.Enable = rewritten.command.Enable = false;
+        stop(slave);
+        make_ready(slave);
+        MC_GearIn_typ gear = {.Master = master,
+                              .Slave = slave,
+                              .RatioNumerator = 1,
+                              .RatioDenominator = 2,
+                              .MasterMaxVelocity = 5000,
+                              .Execute = true};
+        const int program = use(gear);
+        EXPECT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+        stop(slave);
+        plc.end_program(program);
     }
 
     Twin rewritten{slave};
@@ -250,8 +272,7 @@ TEST_F(TwinAutomats, RunAsAfterAResetWhateverWasWrittenBefore)
             EXPECT_EQ(rewritten.axis.first_error(), reset.axis.first_error());
             travelled += reset.axis.position() != 0;
         }
-        if (random.one_in(2))
-            disturb();
+        disturb();
     }
     EXPECT_GT(travelled, 100);
 }
