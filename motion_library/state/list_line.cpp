@@ -56,11 +56,10 @@ void free_place(WaitingLine& line, Place& place, const uint8_t* owner)
 /// Returns whether somebody stands before `own`, or anybody at all if that is 0.
 bool somebody_is_before(WaitingLine& line, const Place* own)
 {
-    const uint32_t now = p_nc_list->cycle_time_stamp;
     return find_place(line, [&](Place& place, const uint8_t* owner) {
                if (own != nullptr && static_cast<int32_t>(place.number - own->number) >= 0)
                    return false;
-               if (now - place.last_ask <= place_is_lost_after)
+               if (!has_passed(place.last_ask, place_is_lost_after))
                    return true;
                free_place(line, place, owner);
                return false;

@@ -79,8 +79,14 @@ bool LockSemaphore(KeyedLock& lock, uint8_t& key)
 
 bool is_left(const KeyedLock& lock)
 {
-    return lock.count != 0 && !request_is_open(lock) &&
-           p_nc_list->cycle_time_stamp - lock.last_call > lock_is_lost_after;
+    return lock.count != 0 && !request_is_open(lock) && has_passed(lock.last_call, lock_is_lost_after);
+}
+
+bool has_passed(const uint32_t& stamp, uint32_t limit)
+{
+    const uint32_t since = stamp; // read first: it is never later than the time then
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    return p_nc_list->cycle_time_stamp - since > limit;
 }
 
 void note_call(KeyedLock& lock) { lock.last_call = p_nc_list->cycle_time_stamp; }

@@ -59,6 +59,8 @@ inline bool unlock(uint8_t& count)
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
 /// Does so with a lock that its holder keeps also while it is not called.
 bool LockFunction(KeyedLock& lock, uint8_t& key);
+/// Returns whether more than `limit` µs have passed since a time stamp that a more urgent task may renew at any moment.
+bool has_passed(const uint32_t& stamp, uint32_t limit);
 /// Notes that the holder is being called.
 void note_call(KeyedLock&);
 /// Returns whether a lock is held by a block that is no longer called, and whose request has been answered.
