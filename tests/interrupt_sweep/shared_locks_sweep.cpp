@@ -93,6 +93,23 @@ TEST(SharedLocks, AUsersListAndAWrittenParameterBothArrive)
                    }});
 }
 
+/// One of the two always waits in line for the other, and neither loses its place.
+TEST(SharedLocks, AMovementAndAReaderBothHaveTheirTurn)
+{
+    Machine machine(Drive::emulated);
+    MC_MoveAdditive_typ move{.Axis = &machine.axis,
+                             .Distance = 50,
+                             .Velocity = 5000,
+                             .Acceleration = steep,
+                             .Deceleration = steep};
+    int32_t end = 0;
+    MC_KQ_ReadParID_typ read{.Axis = &machine.axis,
+                             .ParID = parid::software_end_positive,
+                             .DataAddress = &end,
+                             .DataType = any_data_type};
+    machine.sweep({.one = move, .other = read});
+}
+
 MC_KQ_HomeDrxEncoder_typ homing_of_encoder(Machine& machine)
 {
     const uint16_t homed = block_parameter(drive_block::Type::bit, drive_block::bit::result_value1_ui1, 15);

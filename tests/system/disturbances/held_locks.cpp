@@ -12,6 +12,8 @@ std::string held_locks(const DRX40AXIS_typ& axis)
     const std::pair<const char*, uint8_t> locks[] = {
         {"object", object.objLock},
         {"list", object.parArrayLock.count},
+        {"places for the list lock",
+         object.parArrayLock.line[0].taken != 0 || object.parArrayLock.line[1].taken != 0},
         {"set-up", object.setupLock.count},
         {"data object", object.dataObjectLock.count},
         {"phase shift", object.phaseShift.lock.count},
