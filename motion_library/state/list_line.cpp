@@ -13,9 +13,6 @@ namespace
 
 using Place = WaitingLine::Place;
 
-/// Longer than the slowest task class.
-constexpr uint32_t place_is_lost_after = 1'000'000; // µs
-
 /// Calls `is_it` with each place that has an owner, until that returns true. Returns that place, or 0.
 template <class Condition>
 Place* find_place(WaitingLine& line, Condition is_it)
@@ -59,7 +56,7 @@ bool somebody_is_before(WaitingLine& line, const Place* own)
     return find_place(line, [&](Place& place, const uint8_t* owner) {
                if (own != nullptr && static_cast<int32_t>(place.number - own->number) >= 0)
                    return false;
-               if (!has_passed(place.last_ask, place_is_lost_after))
+               if (!has_passed(place.last_ask, longest_pause))
                    return true;
                free_place(line, place, owner);
                return false;

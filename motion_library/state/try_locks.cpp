@@ -34,7 +34,7 @@ void change_key(KeyedLock& lock)
 bool take_over(KeyedLock& lock)
 {
     uint8_t holder = std::atomic_ref(lock.key).load();
-    if (!is_left(lock))
+    if (!is_left(lock, lock_is_lost_after))
         return false;
     note_call(lock);
     if (!std::atomic_ref(lock.key).compare_exchange_strong(holder, next_key(lock)))
@@ -77,9 +77,9 @@ bool LockSemaphore(KeyedLock& lock, uint8_t& key)
     return true;
 }
 
-bool is_left(const KeyedLock& lock)
+bool is_left(const KeyedLock& lock, uint32_t time)
 {
-    return lock.count != 0 && !request_is_open(lock) && has_passed(lock.last_call, lock_is_lost_after);
+    return lock.count != 0 && !request_is_open(lock) && has_passed(lock.last_call, time);
 }
 
 bool has_passed(const uint32_t& stamp, uint32_t limit)

@@ -24,6 +24,9 @@ struct AwaitedAnswer
     bool seen;              ///< the answer was there when the holder last began a state
 };
 
+/// A block that is called at all is called again within this time, which is longer than the slowest task class.
+inline constexpr uint32_t longest_pause = 1'000'000; // µs
+
 /// The keys are 1 to this one.
 inline constexpr uint8_t last_key = 253;
 
@@ -63,8 +66,8 @@ bool LockFunction(KeyedLock& lock, uint8_t& key);
 bool has_passed(const uint32_t& stamp, uint32_t limit);
 /// Notes that the holder is being called.
 void note_call(KeyedLock&);
-/// Returns whether a lock is held by a block that is no longer called, and whose request has been answered.
-bool is_left(const KeyedLock&);
+/// Returns whether the lock is held by a block whose request has been answered, and that has not been called for so long.
+bool is_left(const KeyedLock&, uint32_t time);
 /// Gives a lock back and clears `key`. Returns false when the key did not hold it.
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
 

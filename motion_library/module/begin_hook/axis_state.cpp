@@ -54,7 +54,7 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
 /// axis is not taken for one at rest.
 void confirm_for_left_block(McObj& object)
 {
-    if (object.cmdFbId != 0 || object.moveFbId == 0 || !is_left(object.parArrayLock))
+    if (object.cmdFbId != 0 || object.moveFbId == 0 || !is_left(object.parArrayLock, longest_pause))
         return;
     const uint8_t token = object.moveCounter;
     if (AxisLock lock(&axis_of(object));

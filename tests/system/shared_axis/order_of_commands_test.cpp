@@ -7,9 +7,7 @@
 #include "coupled_axes.h"
 #include "gears.h"
 #include "jog.h"
-#include "parid_access.h"
-
-#include "parameter_ids.h"
+#include "polling_display.h"
 
 #include <memory>
 
@@ -17,43 +15,6 @@ using namespace std::chrono_literals;
 
 namespace
 {
-
-/// Reads parameters of an axis again and again, as a page of a display does.
-class Display
-{
-public:
-    Display(CoupledMachine& machine, DRX40AXIS_typ* axis, int readers, int task_class)
-        : plc_(machine.plc), readers_(readers, {.Axis = axis,
-                                                .ParID = parid::position_controller_actual_position,
-                                                .DataAddress = &value_,
-                                                .DataType = any_data_type}),
-          answers(readers)
-    {
-        program_ = plc_.program(task_class, [this] {
-            for (size_t i = 0; i < readers_.size(); ++i) {
-                readers_[i].Execute = !readers_[i].Done && !closes_;
-                plc_.call(readers_[i]);
-                answers[i] += readers_[i].Done;
-            }
-        });
-    }
-    ~Display()
-    {
-        closes_ = true;
-        plc_.run_until([this] { return std::ranges::none_of(readers_, &MC_KQ_ReadParID_typ::Busy); }, 10s);
-        plc_.end_program(program_);
-    }
-
-private:
-    bench::Controller& plc_;
-    int32_t value_ = 0;
-    std::vector<MC_KQ_ReadParID_typ> readers_;
-    bool closes_ = false;
-    int program_;
-
-public:
-    std::vector<int> answers; ///< of each reader
-};
 
 /// A way to command the slave, and what shows that it does as it was told.
 struct Command
@@ -147,7 +108,7 @@ private:
 TEST(CommandsOfOneAxis, TheLaterOfTwoHasTheAxisThoughADisplayPolls)
 {
     SharedAxis machine;
-    Display display(machine, machine.slave, 2, 3);
+    PollingDisplay display(machine.plc, machine.slave, 2, 3);
     const size_t kinds = machine.commands().size();
     for (size_t first = 0; first < kinds; ++first) {
         for (size_t second = 0; second < kinds; ++second) {
@@ -184,7 +145,7 @@ TEST(CommandsOfOneAxis, TheLaterOfTwoHasTheAxisThoughADisplayPolls)
 TEST(CommandsOfOneAxis, AHaltDoesNotWaitForAWholeDisplay)
 {
     SharedAxis machine;
-    Display display(machine, machine.slave, 8, 4);
+    PollingDisplay display(machine.plc, machine.slave, 8, 4);
     machine.run_at(machine.slave, 1500);
     MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 100'000};
     const int program = machine.use(halt);
@@ -201,12 +162,12 @@ TEST(CommandsOfOneAxis, AHaltDoesNotWaitForAWholeDisplay)
 TEST(CommandsOfOneAxis, AFastTaskThatPollsLeavesASlowerOneItsTurn)
 {
     SharedAxis machine;
-    Display fast(machine, machine.slave, 2, 1);
+    PollingDisplay fast(machine.plc, machine.slave, 2, 1);
     for (const int task_class : {3, 4}) {
         SCOPED_TRACE(testing::Message() << "class " << task_class);
         MC_WriteParameter_typ write{
             .Axis = machine.slave, .ParameterNumber = plcopen_parameter::sw_limit_pos, .Value = 1e8F};
-        Display slow(machine, machine.slave, 2, task_class);
+        PollingDisplay slow(machine.plc, machine.slave, 2, task_class);
         const int writer = machine.use(write, task_class);
         write.Execute = true;
         EXPECT_TRUE(machine.until([&] { return write.Done; }, 2s)) << "error " << write.ErrorID;
@@ -235,7 +196,7 @@ TEST(CommandsOfOneAxis, ACommandInEveryCycleLeavesTheOthersTheirTurn)
                              .Velocity = 1000,
                              .Acceleration = 50'000,
                              .Deceleration = 50'000};
-    Display slow(machine, machine.slave, 2, 3);
+    PollingDisplay slow(machine.plc, machine.slave, 2, 3);
     int commanded = 0;
     const int program = machine.plc.program(1, [&] {
         run.Velocity = static_cast<float>(1000 + ++commanded % 500);
@@ -266,7 +227,7 @@ TEST(CommandsOfOneAxis, ABlockThatIsLeftInTheMiddleOfItsStartBarsNobody)
             const Command next = machine.commands()[(left + static_cast<size_t>(calls)) % kinds];
             SCOPED_TRACE(testing::Message()
                          << abandoned.name << " is left after " << calls << " calls, then " << next.name);
-            auto display = std::make_unique<Display>(machine, machine.slave, 1, 3);
+            const PollingDisplay display(machine.plc, machine.slave, 1, 3);
             machine.plc.in_cycle(1, abandoned.call);
             abandoned.give();
             for (int call = 0; call < calls; ++call)
