@@ -47,7 +47,7 @@ parid_type memory_type(const pxc_axis& axis) { return static_cast<parid_type>(ax
 uint32_t memory_width(const pxc_axis& axis) { return memory_type(axis) == parid_type::eight_bytes ? 8 : 4; }
 
 /// Sets an error response and returns true when the test address cannot be used.
-bool memory_refused(const pxc_axis& axis)
+Failed memory_refused(const pxc_axis& axis)
 {
     const service_variables& service = axis.service;
     if (is_parameter_memory(service.memory_address, memory_width(axis)))
@@ -92,7 +92,7 @@ void read_memory(pxc_axis& axis)
 }
 
 /// Returns true when a write may not be made now.
-bool write_refused(pxc_axis& axis)
+Failed write_refused(pxc_axis& axis)
 {
     if (memory_refused(axis))
         return true;

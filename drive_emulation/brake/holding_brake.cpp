@@ -62,7 +62,7 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
 }
 
 /// Sets an error response and returns true when the brake belongs to the controller now.
-bool chk_brake_cmd(const pxc_axis& axis)
+Failed chk_brake_cmd(const pxc_axis& axis)
 {
     if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase != controller_phase::on)
         return false;

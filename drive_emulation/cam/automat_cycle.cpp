@@ -222,7 +222,7 @@ void move_slave(camaut_rec& automat)
 
 } // namespace
 
-bool init_camaut_start(pxc_axis& axis, camaut_rec& automat)
+Failed init_camaut_start(pxc_axis& axis, camaut_rec& automat)
 {
     const camaut_state& first = automat.states[automat.start_state];
     const bool stands = automat.start_state == automat_state::base;

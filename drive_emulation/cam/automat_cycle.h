@@ -6,12 +6,13 @@
 #include <span>
 
 #include "cam/automat_record.h"
+#include "failed.h"
 
 namespace drive_emulation
 {
 
 /// Starts at the set position and speed of the owner. Returns true when refused; then nothing has changed.
-bool init_camaut_start(pxc_axis& axis, camaut_rec& automat);
+Failed init_camaut_start(pxc_axis& axis, camaut_rec& automat);
 /// Shifts the curve of a started automat so that it goes on from `position`.
 void init_camaut_restart(pxc_axis& axis, camaut_rec& automat, const axis_position& position);
 /// Computes the set position of this cycle. The automat must have been started.

@@ -62,7 +62,7 @@ bool check_allowed(bool allowed) { return !allowed && refuse(error::value_not_al
 
 bool check_code(const automat_write& write, uint32_t last) { return check_allowed(write.value.u4() <= last); }
 
-bool check_distance(const automat_write& write, int32_t shortest)
+Failed check_distance(const automat_write& write, int32_t shortest)
 {
     return check_range_i4(write.value.i4(), shortest, longest_distance);
 }
@@ -301,7 +301,7 @@ void aut_wr_st_index(const automat_write& write)
 }
 
 /// Returns true when there is no downloaded cam of that index; else the automat holds one from now on.
-bool take_cam(const automat_write& write, uint16_t index)
+Failed take_cam(const automat_write& write, uint16_t index)
 {
     if (check_range_ui4(index, 1, last_automat_cam_index))
         return true;

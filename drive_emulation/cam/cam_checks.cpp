@@ -95,7 +95,7 @@ bool has_gap_behind(uint32_t k, std::span<const CamProfilePolynomial> polynomial
 
 } // namespace
 
-bool check_cam_format(const CamProfileData& cam, uint32_t length, bool must_start_at_zero)
+Failed check_cam_format(const CamProfileData& cam, uint32_t length, bool must_start_at_zero)
 {
     if (const uint32_t fault = find_layout_fault(cam, length, must_start_at_zero))
         return refuse(error::cam_data_format_error, fault);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "cam_profile.h"
+#include "failed.h"
 #include "state/profile.h"
 
 namespace drive_emulation
@@ -27,7 +28,7 @@ inline constexpr uint32_t reserved_word = 9;
 
 /// Returns true when a block of `length` bytes, which holds at least a head, is refused. A cam that is accepted
 /// may still have caused a warning.
-bool check_cam_format(const CamProfileData& cam, uint32_t length, bool must_start_at_zero);
+Failed check_cam_format(const CamProfileData& cam, uint32_t length, bool must_start_at_zero);
 
 /// Warns when polynomial k, which counts from 1, exceeds the limits at this master speed or misses a neighbour.
 void check_polynomial(const CamProfileData& cam, uint32_t k, float master_speed, const move_para& limits);

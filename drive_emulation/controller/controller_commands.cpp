@@ -17,7 +17,7 @@ namespace
 constexpr uint32_t take_actual_position_command = ncCONTROLLER_SPECIAL;
 
 /// Sets an error response and returns true when the controller must not be switched on.
-bool check_controller_cmd_on(pxc_axis& axis)
+Failed check_controller_cmd_on(pxc_axis& axis)
 {
     const digital_inputs& inputs = axis.inputs;
     if (pxc.boot_state != boot_state::operating_system)
@@ -29,7 +29,7 @@ bool check_controller_cmd_on(pxc_axis& axis)
     return sgen_check_controller_cmd_on(axis);
 }
 
-bool check_controller_cmd_off(const pxc_axis& axis)
+Failed check_controller_cmd_off(const pxc_axis& axis)
 {
     if (!check_move_active(axis) && axis.controller.phase != controller_phase::stopping)
         return false;

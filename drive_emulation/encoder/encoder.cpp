@@ -79,7 +79,7 @@ int32_t turn_encoder(encod_rec& encoder, int32_t increments)
     return static_cast<int32_t>(revolutions);
 }
 
-bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
+Failed enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
 {
     if (check_range_ui4(increments, 1, INT32_MAX))
         return true;

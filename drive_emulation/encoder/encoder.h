@@ -6,6 +6,7 @@
 #include <span>
 
 #include "encoder/position_filter.h"
+#include "failed.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
 #include "state/encoder.h"
@@ -19,7 +20,7 @@ void init_enc_first(pxc_axis& axis);
 /// Moves the encoder on by increments. Returns the revolutions that it has completed, negative when backward.
 int32_t turn_encoder(encod_rec& encoder, int32_t increments);
 /// Sets the increments per revolution. Returns true when refused.
-bool enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
+Failed enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments);
 void enc_simu_on(encod_rec& encoder);
 void enc_simu_off(pxc_axis& axis, encod_rec& encoder);
 /// Checks the encoder for errors; its interface calls this in each cycle.

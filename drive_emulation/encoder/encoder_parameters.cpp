@@ -23,7 +23,7 @@ encod_rec& encoder1(pxc_axis& axis) { return axis.encoder[0]; }
 encod_rec& encoder2(pxc_axis& axis) { return axis.encoder[1]; }
 
 /// An encoder that closes a loop keeps its parameters while the controller is on.
-bool check_encod_wr(pxc_axis& axis, const encod_rec& encoder)
+Failed check_encod_wr(pxc_axis& axis, const encod_rec& encoder)
 {
     const bool closes_loop = &encoder == axis.loop.encoder || &encoder == axis.loop.speed_encoder;
     if (!closes_loop || !check_ctrl_on(axis))

@@ -27,7 +27,7 @@ void parameter_write::store() const
     std::memcpy(static_cast<uint32_t*>(frame_.instance) + index(), frame_.value, sizeof(uint32_t));
 }
 
-bool parameter_write::store_unless(bool refused) const
+bool parameter_write::store_unless(Failed refused) const
 {
     if (!refused)
         store();

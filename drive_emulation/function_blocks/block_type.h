@@ -87,7 +87,7 @@ public:
     pxc_axis& axis;
 
 private:
-    bool store_unless(bool refused) const;
+    bool store_unless(Failed refused) const;
     const parid_frame& frame_;
 };
 

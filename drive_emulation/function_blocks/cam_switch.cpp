@@ -346,7 +346,7 @@ void camcon_wr_max_cam(camcon_write write)
         switch_to(block, block.active().length);
 }
 
-bool check_cam_index(const camcon_block& block, uint32_t index)
+Failed check_cam_index(const camcon_block& block, uint32_t index)
 {
     return check_range_ui4(index, 1, std::max(block.track[block.edited_track].allocated, 1U));
 }

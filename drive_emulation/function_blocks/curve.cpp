@@ -288,14 +288,14 @@ bool check_no_command(const curve_block& block)
 }
 
 /// The input interval must be a distance that positions can tell.
-bool check_input_interval(const curve_block& block, int32_t input_factor)
+Failed check_input_interval(const curve_block& block, int32_t input_factor)
 {
     return check_range_ui4_par(par_id_of(drive_block::curve::factor_input_interval),
                                static_cast<uint32_t>(input_factor), 1,
                                INT32_MAX / static_cast<uint32_t>(block.cam->master_period));
 }
 
-bool check_periodic_input(const curve_block& block)
+Failed check_periodic_input(const curve_block& block)
 {
     namespace place = drive_block::curve;
     if (block.added_to_input != 0)

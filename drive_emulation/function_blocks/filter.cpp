@@ -169,13 +169,13 @@ void filter_cycl_fct(filter_block& block)
 
 // --- Parameters ---
 
-bool check_coefficient(uint8_t index, float value, float min, float max)
+Failed check_coefficient(uint8_t index, float value, float min, float max)
 {
     return check_range_fl_par(block_parameter(drive_block::Type::filter, index, 0), value, min, max);
 }
 
 /// Returns true when the mode is unknown or cannot run with the coefficients.
-bool check_coefficients(const filter_block& block, uint32_t mode)
+Failed check_coefficients(const filter_block& block, uint32_t mode)
 {
     namespace place = drive_block::filter;
     const auto check_a0 = [&](float min, float max) {

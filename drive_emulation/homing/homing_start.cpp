@@ -18,7 +18,7 @@ namespace drive_emulation
 namespace
 {
 
-bool refuse_parameter(uint16_t par_id) { return refuse(error::homing_parameter_out_of_range, par_id); }
+Failed refuse_parameter(uint16_t par_id) { return refuse(error::homing_parameter_out_of_range, par_id); }
 
 /// Sets the position where the axis stands.
 bool needs_no_search(const homing_state& homing)
@@ -61,7 +61,7 @@ bool check_search_parameters(const pxc_axis& axis)
            check_trigger_parameters(axis);
 }
 
-bool check_block_parameters(const pxc_axis& axis)
+Failed check_block_parameters(const pxc_axis& axis)
 {
     const homing_state& homing = axis.homing;
     if (homing.has(homing_control::no_direction_change))
@@ -76,7 +76,7 @@ bool check_block_parameters(const pxc_axis& axis)
     return check_search_parameters(axis);
 }
 
-bool check_parameters(const pxc_axis& axis)
+Failed check_parameters(const pxc_axis& axis)
 {
     const homing_state& homing = axis.homing;
     if (homing.control & ~homing_control::all)
@@ -127,7 +127,7 @@ bool check_counting_range(const pxc_axis& axis)
 
 // --- State of the axis ---
 
-bool check_controller(pxc_axis& axis)
+Failed check_controller(pxc_axis& axis)
 {
     const controller_phase phase = axis.controller.phase;
     homing_state& homing = axis.homing;
@@ -167,7 +167,7 @@ homing_phase first_phase(const homing_state& homing, int32_t direction)
     return direction == homing.reference_direction ? homing_phase::approach : homing_phase::back;
 }
 
-bool start_at_reference_switch(pxc_axis& axis)
+Failed start_at_reference_switch(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
     int32_t direction = direction_of(homing, homing_control::start_negative);
@@ -186,7 +186,7 @@ bool start_at_reference_switch(pxc_axis& axis)
     return false;
 }
 
-bool start_at_any_edge(pxc_axis& axis)
+Failed start_at_any_edge(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
     const int32_t direction = axis.inputs.reference_switch ? -homing.edge_side : homing.edge_side;
@@ -199,7 +199,7 @@ bool start_at_any_edge(pxc_axis& axis)
     return false;
 }
 
-bool start_at_end_switch(pxc_axis& axis)
+Failed start_at_end_switch(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
     const int32_t direction = is_closed(axis, homing.edge_side) ? -homing.edge_side : homing.edge_side;
@@ -210,7 +210,7 @@ bool start_at_end_switch(pxc_axis& axis)
     return false;
 }
 
-bool start_at_reference_pulse(pxc_axis& axis)
+Failed start_at_reference_pulse(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
     int32_t direction = homing.reference_direction;
@@ -237,7 +237,7 @@ bool start_at_block(pxc_axis& axis)
     return false;
 }
 
-bool start_search(pxc_axis& axis)
+Failed start_search(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
     switch (homing.mode) {
@@ -295,7 +295,7 @@ void take_command(pxc_axis& axis, const parid_frame& frame)
     axis.status_bits &= ~drive_status::TARGET_REACHED;
 }
 
-bool check_hardware(pxc_axis& axis)
+Failed check_hardware(pxc_axis& axis)
 {
     switch (axis.homing.mode) {
     case homing_mode::distance_coded:

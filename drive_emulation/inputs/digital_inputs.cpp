@@ -96,7 +96,7 @@ void set_quickstop_input(pxc_axis& axis, uint32_t input)
 // --- Parameters ---
 
 /// Stores a value with one bit for each input; true when it has others.
-bool refuse_or_store_bits(pxc_axis& axis, const parid_frame* frame)
+Failed refuse_or_store_bits(pxc_axis& axis, const parid_frame* frame)
 {
     if (frame->u4() > all_inputs)
         return refuse(error::value_not_allowed);
@@ -157,7 +157,7 @@ void stamp_reference_switch(pxc_axis& axis, uint32_t before)
         stamp_edge(inputs.reference_edges, inputs.reference_switch != 0, pxc.pctrl_sys_time);
 }
 
-bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event)
+Failed set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event)
 {
     const digital_inputs& inputs = axis.inputs;
     const uint32_t* word = nullptr;

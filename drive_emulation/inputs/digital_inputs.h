@@ -5,6 +5,7 @@
 #include <span>
 
 #include "drive_status.h"
+#include "failed.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_table.h"
 #include "state/inputs.h"
@@ -30,7 +31,7 @@ void get_trigger_time(pxc_axis& axis, int trigger, int edge, uint32_t time);
 void stamp_reference_switch(pxc_axis& axis, uint32_t before);
 /// Points `stamp` to the time word of a trigger event, or to null for event 0. Returns true when there is no such event.
 /// `stamp` may be null, to ask only.
-bool set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event);
+Failed set_trig_ts_ptr(pxc_axis& axis, const uint32_t** stamp, uint32_t event);
 /// Returns the actual position at a time within this or the last cycles.
 int32_t get_trig_latch_pos(const pxc_axis& axis, uint32_t time);
 

@@ -57,34 +57,34 @@ void write_error_resp_ui4(uint16_t number, uint32_t info)
         msg_write_err_resp_record(number, info);
 }
 
-bool refuse(uint16_t number, uint32_t info)
+Failed refuse(uint16_t number, uint32_t info)
 {
     write_error_resp_ui4(number, info);
     return true;
 }
 
-bool check_finite(float value)
+Failed check_finite(float value)
 {
     const uint32_t bits = std::bit_cast<uint32_t>(value) & 0x7FFFFFFFU;
     const bool denormal = bits != 0 && bits < 0x00800000U;
     return (bits >= 0x7F800000U || denormal) && refuse(error::float_invalid);
 }
 
-bool check_range_ui4(uint32_t value, uint32_t min, uint32_t max)
+Failed check_range_ui4(uint32_t value, uint32_t min, uint32_t max)
 {
     if (value > max)
         return refuse(error::u4_above_max, max);
     return value < min && refuse(error::u4_below_min, min);
 }
 
-bool check_range_i4(int32_t value, int32_t min, int32_t max)
+Failed check_range_i4(int32_t value, int32_t min, int32_t max)
 {
     if (value > max)
         return refuse(error::i4_above_max, static_cast<uint32_t>(max));
     return value < min && refuse(error::i4_below_min, static_cast<uint32_t>(min));
 }
 
-bool check_range_fl(float value, float min, float max)
+Failed check_range_fl(float value, float min, float max)
 {
     if (check_finite(value))
         return true;
@@ -93,16 +93,16 @@ bool check_range_fl(float value, float min, float max)
     return value < min && refuse_r4(error::r4_below_min, min);
 }
 
-bool check_min_fl(float value, float min) { return check_range_fl(value, min, FLT_MAX); }
+Failed check_min_fl(float value, float min) { return check_range_fl(value, min, FLT_MAX); }
 
-bool check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t min, uint32_t max)
+Failed check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t min, uint32_t max)
 {
     if (value > max)
         return refuse(error::limiting_parameter_exceeded, limiting_parameter);
     return value < min && refuse(error::limiting_parameter_undercut, limiting_parameter);
 }
 
-bool check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max)
+Failed check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max)
 {
     if (check_finite(value))
         return true;

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "failed.h"
 #include "state/parameters.h"
 
 namespace drive_emulation
@@ -34,17 +35,17 @@ void write_error_resp(uint16_t number);
 void write_error_resp_ui4(uint16_t number, uint32_t info);
 void write_error_resp_r4(uint16_t number, float info);
 /// Writes the error response and returns true, for checks that return true when they refuse.
-bool refuse(uint16_t number, uint32_t info = 0);
+Failed refuse(uint16_t number, uint32_t info = 0);
 
 /// The range checks return true and write the error response when the value is refused.
 /// Floats that are no ordinary numbers are refused before anything is compared.
-bool check_finite(float value);
-bool check_range_ui4(uint32_t value, uint32_t min, uint32_t max);
-bool check_range_i4(int32_t value, int32_t min, int32_t max);
-bool check_range_fl(float value, float min, float max);
-bool check_min_fl(float value, float min);
+Failed check_finite(float value);
+Failed check_range_ui4(uint32_t value, uint32_t min, uint32_t max);
+Failed check_range_i4(int32_t value, int32_t min, int32_t max);
+Failed check_range_fl(float value, float min, float max);
+Failed check_min_fl(float value, float min);
 /// These give the number of the parameter that sets the limit as information.
-bool check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t min, uint32_t max);
-bool check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max);
+Failed check_range_ui4_par(uint16_t limiting_parameter, uint32_t value, uint32_t min, uint32_t max);
+Failed check_range_fl_par(uint16_t limiting_parameter, float value, float min, float max);
 
 } // namespace drive_emulation

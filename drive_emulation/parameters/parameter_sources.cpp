@@ -76,7 +76,7 @@ resolved_variable get_id_ptr_rd_local(pxc_axis& axis, uint16_t par_id)
 }
 
 /// Returns true when it is refused.
-bool resolve_position(pxc_axis& axis, position_source& source, uint16_t par_id)
+Failed resolve_position(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     if (par_id == 0) {
         source = no_position;
@@ -141,7 +141,7 @@ resolved_variable get_id_ptr_wr(pxc_axis& axis, uint16_t par_id)
     return (found.flags & needed) == needed ? found : resolved_variable{};
 }
 
-bool get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
+Failed get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     if (resolve_position(axis, source, par_id))
         return true;
@@ -149,7 +149,7 @@ bool get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
     return false;
 }
 
-bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
+Failed get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     if (resolve_position(axis, source, par_id))
         return true;
@@ -157,12 +157,12 @@ bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id)
     return false;
 }
 
-bool get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id)
+Failed get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id)
 {
     return resolve_position(axis, source, par_id);
 }
 
-bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id)
+Failed get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id)
 {
     if (par_id == 0) {
         source = &zero_r4;
@@ -175,13 +175,13 @@ bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id)
     return false;
 }
 
-bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id)
+Failed get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id)
 {
     return check_set_id_ptr_rd(axis, parid_type::f32, par_id, source);
 }
 
-bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
-                         uint32_t* flags)
+Failed check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
+                           uint32_t* flags)
 {
     resolved_variable found{};
     if (par_id != 0) {
@@ -214,7 +214,7 @@ void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id)
         encoder->error = 0;
 }
 
-bool set_parid_varadr(uint16_t par_id, void* address)
+Failed set_parid_varadr(uint16_t par_id, void* address)
 {
     if (address == nullptr || par_id == 0 || par_id >= first_function_block_parid)
         return refuse(error::value_not_allowed);

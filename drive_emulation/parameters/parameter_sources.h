@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "failed.h"
 #include "parameters/parameter_table.h"
 #include "state/parameters.h"
 #include "state/position.h"
@@ -33,14 +34,14 @@ resolved_variable get_id_ptr_wr(pxc_axis& axis, uint16_t par_id);
 
 /// The following return true when the source is refused; the response error is written, `source` unchanged.
 /// Parameter 0 gives zeros.
-bool get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< with encoder error
-bool get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< and resets that error
-bool get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id);
-bool get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id);
-bool get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id);
+Failed get_ax_pos_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< with encoder error
+Failed get_intflo_ptr(pxc_axis& axis, position_source& source, uint16_t par_id); ///< and resets that error
+Failed get_intflo_ptr_noencerr(pxc_axis& axis, position_source& source, uint16_t par_id);
+Failed get_r4_ptr_rd(pxc_axis& axis, const float*& source, uint16_t par_id);
+Failed get_i4_ptr_rd(pxc_axis& axis, const int32_t*& source, uint16_t par_id);
 /// Takes any source that is not of `refused_type`, read as a word; `flags` gets the parameter's flags when it is given.
-bool check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
-                         uint32_t* flags = nullptr);
+Failed check_set_id_ptr_rd(pxc_axis& axis, parid_type refused_type, uint16_t par_id, const int32_t*& source,
+                           uint32_t* flags = nullptr);
 
 /// Returns the encoder whose position the parameter shows, or null.
 encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);
@@ -48,7 +49,7 @@ encod_rec* get_encoder_ptr(pxc_axis& axis, uint16_t par_id);
 void reset_ax_pos_enc_error(pxc_axis& axis, uint16_t par_id);
 
 /// Lets a module-wide row read another variable. Returns true when refused.
-bool set_parid_varadr(uint16_t par_id, void* address);
+Failed set_parid_varadr(uint16_t par_id, void* address);
 
 /// Returns whether a raw address of a request lies, with its whole width, in a variable that a parameter shows.
 bool is_parameter_memory(uint32_t address, uint32_t bytes);

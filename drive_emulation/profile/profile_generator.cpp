@@ -317,7 +317,7 @@ float highest_speed()
     return longest_step * pxc.inv_tc_cycle_time;
 }
 
-bool check_speed(float speed) { return check_range_fl(speed, 0, highest_speed()); }
+Failed check_speed(float speed) { return check_range_fl(speed, 0, highest_speed()); }
 
 void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value)
 {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "failed.h"
 #include "parameters/cyclic_function_list.h"
 #include "parameters/parameter_message.h"
 #include "parameters/parameter_sources.h"
@@ -60,7 +61,7 @@ float far_distance(const axis_position& from, const axis_position& to);
 /// Returns the speed in units/s at which the step of a cycle just fits a position.
 float highest_speed();
 /// Accepts a speed whose way in one cycle fits into whole units. Returns true when refused.
-bool check_speed(float speed);
+Failed check_speed(float speed);
 
 /// Enters an error into the list of the axis or of the virtual axis.
 void report_error(pxc_axis& axis, const spf_rec& record, uint16_t number, uint32_t value);

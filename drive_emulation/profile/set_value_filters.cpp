@@ -116,7 +116,7 @@ void init_zv_filter(spf_rec& record, const moving_position& start_point)
 }
 
 /// Gives a filter, which must not be running, room for its new length; true when there is none.
-bool resize(pxc_axis& axis, const spf_rec& record, spf_filter& filter, int32_t length)
+Failed resize(pxc_axis& axis, const spf_rec& record, spf_filter& filter, int32_t length)
 {
     if (length == filter.length)
         return false;
@@ -130,7 +130,7 @@ bool resize(pxc_axis& axis, const spf_rec& record, spf_filter& filter, int32_t l
     return false;
 }
 
-bool check_filter_time(float time)
+Failed check_filter_time(float time)
 {
     return check_range_fl(time, 0, longest_filter * pxc.tc_cycle_time + epsilon);
 }
@@ -198,7 +198,7 @@ int32_t filter_run_out(const spf_rec& record)
     return filters.jerk.length + (filters.zero_vibration.active ? filters.zero_vibration.length : 0);
 }
 
-bool init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time)
+Failed init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time)
 {
     if (check_filter_time(jolt_time))
         return true;
@@ -209,7 +209,7 @@ bool init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time)
     return false;
 }
 
-bool wr_zv_filter_t2(pxc_axis& axis, spf_rec& record, float time)
+Failed wr_zv_filter_t2(pxc_axis& axis, spf_rec& record, float time)
 {
     if (check_filter_time(time))
         return true;

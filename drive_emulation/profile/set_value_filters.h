@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "failed.h"
 #include "state/position.h"
 #include "state/profile.h"
 
@@ -37,7 +38,7 @@ moving_position inv_spf_filter_x(const spf_rec& record);
 int32_t filter_run_out(const spf_rec& record);
 
 /// These set new filter lengths, only while nothing moves. They return true when refused.
-bool init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time);
-bool wr_zv_filter_t2(pxc_axis& axis, spf_rec& record, float time);
+Failed init_axlim_t_jolt(pxc_axis& axis, spf_rec& record, float jolt_time);
+Failed wr_zv_filter_t2(pxc_axis& axis, spf_rec& record, float time);
 
 } // namespace drive_emulation

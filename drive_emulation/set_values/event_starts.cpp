@@ -76,7 +76,7 @@ void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode)
         enter_cycsysfct(axis, start.node, evmove_cyc_fct, &record);
 }
 
-bool set_event_command(spf_rec& record, uint16_t command)
+Failed set_event_command(spf_rec& record, uint16_t command)
 {
     for (const event_command& known : event_commands) {
         const uint16_t own = record.owner.virtual_axis ? known.virtual_par_id : known.par_id;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "failed.h"
 #include "profile/profile_generator.h"
 
 namespace drive_emulation
@@ -20,6 +21,6 @@ inline constexpr uint32_t always = 3;
 void set_evmove_mode(pxc_axis& axis, spf_rec& record, uint32_t mode);
 /// Sets the command that an event starts. A virtual axis knows its commands by the numbers of the axis, too. Returns
 /// true when there is no such command.
-bool set_event_command(spf_rec& record, uint16_t command);
+Failed set_event_command(spf_rec& record, uint16_t command);
 
 } // namespace drive_emulation

@@ -19,7 +19,7 @@ constexpr uint32_t last_parameter_set = 4;
 constexpr uint32_t first_move_configuration = 2;
 constexpr uint32_t longest_event_stop_time = 200000; // us
 
-void store_unless(bool refused, pxc_axis& axis, const parid_frame* frame)
+void store_unless(Failed refused, pxc_axis& axis, const parid_frame* frame)
 {
     if (!refused)
         store(axis, frame);

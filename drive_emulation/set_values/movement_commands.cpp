@@ -20,7 +20,7 @@ namespace
 // --- Positioning ---
 
 /// Returns true when refused.
-bool start_absolute_move(pxc_axis& axis, const axis_position& target, int32_t basis_move_mode)
+Failed start_absolute_move(pxc_axis& axis, const axis_position& target, int32_t basis_move_mode)
 {
     spf_rec& record = axis.generator.profile;
     return start_positioning(record, target, [&] {

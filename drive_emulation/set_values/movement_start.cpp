@@ -116,14 +116,14 @@ bool runs_on_parameters(const spf_rec& record)
     }
 }
 
-bool check_basis_move_para(const spf_rec& record)
+Failed check_basis_move_para(const spf_rec& record)
 {
     if (accelerations_exceed_limits(record, record.acceleration_factor))
         return refuse(error::move_exceeds_acceleration_limit);
     return speeds_exceed_limits(record, record.speed_factor) && refuse(error::move_exceeds_speed_limit);
 }
 
-bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg)
+Failed check_b_sw_end(const spf_rec& record, float a_pos, float a_neg)
 {
     if (record.sw_end_mode != 0)
         return false;
@@ -146,7 +146,7 @@ bool check_move_para(const spf_rec& record, bool check_limits)
                                                         ends.neg * record.acceleration_factor);
 }
 
-bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps)
+Failed check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps)
 {
     const float straight_way = far_distance(record.output, target);
     const float way = wraps ? distance(record.output, target) : straight_way;
@@ -161,7 +161,7 @@ bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_posit
            refuse(error::target_beyond_negative_sw_end);
 }
 
-bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction)
+Failed check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction)
 {
     if (!record.owner.virtual_axis && check_limit_switch(axis, direction))
         return true;
@@ -180,7 +180,7 @@ float limit_halt_a2(const spf_rec& record, float deceleration)
     return deceleration >= epsilon && deceleration <= highest ? deceleration : highest;
 }
 
-bool set_v_override_f(spf_rec& record, uint32_t raw)
+Failed set_v_override_f(spf_rec& record, uint32_t raw)
 {
     if (raw > highest_override)
         return refuse(error::value_not_allowed);
@@ -195,7 +195,7 @@ bool set_v_override_f(spf_rec& record, uint32_t raw)
     return false;
 }
 
-bool set_a_override_f(spf_rec& record, uint32_t raw)
+Failed set_a_override_f(spf_rec& record, uint32_t raw)
 {
     if (raw == 0 || raw > highest_override)
         return refuse(error::value_not_allowed);
@@ -310,7 +310,7 @@ void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached)
 
 void state_stopped_fct(pxc_axis&) {}
 
-bool relative_target(const spf_rec& record, int32_t distance, axis_position& target)
+Failed relative_target(const spf_rec& record, int32_t distance, axis_position& target)
 {
     const bool continues = record.state == profile_state::moving && is_positioning(record.command);
     const int32_t base = continues ? record.internal_target.units : record.output.units;
@@ -322,7 +322,7 @@ bool relative_target(const spf_rec& record, int32_t distance, axis_position& tar
     return refuse(distance > 0 ? error::target_beyond_positive_sw_end : error::target_beyond_negative_sw_end);
 }
 
-bool find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags)
+Failed find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags)
 {
     for (const start_code& known : codes)
         if (known.code == code) {

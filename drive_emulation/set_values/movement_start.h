@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "failed.h"
 #include "parameter_ids.h"
 #include "profile/profile_generator.h"
 
@@ -23,21 +24,21 @@ inline constexpr uint32_t target_wraps = 16; ///< it was counted from the positi
 } // namespace start_flag
 
 /// Checks acceleration and deceleration of the basis movements, with override, against the limits.
-bool check_basis_move_para(const spf_rec& record);
+Failed check_basis_move_para(const spf_rec& record);
 /// Checks whether a running movement still stops at the software ends with these decelerations in units/s^2.
-bool check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
+Failed check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
 /// Checks whether the parameters may take over a running movement.
 bool check_move_para(const spf_rec& record, bool check_limits);
 /// Checks a target against the software ends and the limit switches. A target that `wraps` lies the short way, which
 /// may lead across the end of the number range.
-bool check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
-bool check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
+Failed check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
+Failed check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
 
 /// Returns the deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
 float limit_halt_a2(const spf_rec& record, float deceleration);
 
-bool set_v_override_f(spf_rec& record, uint32_t raw);
-bool set_a_override_f(spf_rec& record, uint32_t raw);
+Failed set_v_override_f(spf_rec& record, uint32_t raw);
+Failed set_a_override_f(spf_rec& record, uint32_t raw);
 
 /// Takes the target, the sources and the move type of a command into the record.
 bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
@@ -58,15 +59,15 @@ void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached);
 void state_stopped_fct(pxc_axis& axis);
 
 /// Gives a target counted from the running positioning's target, else from the set position. Returns true when refused.
-bool relative_target(const spf_rec& record, int32_t distance, axis_position& target);
+Failed relative_target(const spf_rec& record, int32_t distance, axis_position& target);
 
 /// Starts a positioning with `start`, which returns true when refused: then the old target stays.
 template <class Start>
-bool start_positioning(spf_rec& record, const axis_position& target, Start start)
+Failed start_positioning(spf_rec& record, const axis_position& target, Start start)
 {
     const axis_position previous = record.absolute_target;
     record.absolute_target = target;
-    const bool refused = start();
+    const Failed refused = start();
     if (refused)
         record.absolute_target = previous;
     return refused;
@@ -93,7 +94,7 @@ inline constexpr start_code cyclic_speed_codes[] = {
 };
 inline constexpr size_t virtual_cyclic_speed_codes = 3;
 /// Gives the flags of a code. Returns true when the code is none of `codes`.
-bool find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags);
+Failed find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags);
 
 /// Returns whether the speed and the acceleration of the movement come from the parameter set.
 bool runs_on_parameters(const spf_rec& record);

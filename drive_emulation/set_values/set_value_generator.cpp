@@ -105,7 +105,7 @@ void state_pctrl_cyc_set_fct(pxc_axis& axis)
 }
 
 /// Returns true when there is no such mode or event.
-bool find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
+Failed find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
 {
     const set_value_generator& generator = axis.generator;
     if (mode < 0 || mode > basis_move_mode::always)
@@ -197,7 +197,7 @@ void update_status_cyclic_bits(pxc_axis& axis)
                                  (axis.brake.output != 0 ? drive_status::BRAKE_RELEASED : 0);
 }
 
-bool init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode)
+Failed init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode)
 {
     set_value_generator& generator = axis.generator;
     spf_rec& record = generator.profile;
@@ -250,7 +250,7 @@ void halt_basis_movement(pxc_axis& axis)
     axis.status_bits &= ~record.owner.target_reached;
 }
 
-bool check_start_state(pxc_axis& axis)
+Failed check_start_state(pxc_axis& axis)
 {
     if (axis.controller.phase == controller_phase::stopping)
         return refuse(error::move_stop_ramp_active);
@@ -262,7 +262,7 @@ bool check_start_state(pxc_axis& axis)
            refuse(error::move_axis_not_homed);
 }
 
-bool check_limit_switch(pxc_axis& axis, float direction)
+Failed check_limit_switch(pxc_axis& axis, float direction)
 {
     if (axis.generator.ignore_limit_switches)
         return false;
@@ -271,7 +271,7 @@ bool check_limit_switch(pxc_axis& axis, float direction)
     return direction < 0 && axis.inputs.negative_end && refuse(error::move_negative_limit_switch_closed);
 }
 
-bool check_wr_move_active(pxc_axis& axis)
+Failed check_wr_move_active(pxc_axis& axis)
 {
     return check_move_active(axis) && refuse(error::movement_active);
 }
@@ -281,7 +281,7 @@ bool check_move_active(const pxc_axis& axis)
     return axis.generator.profile.state != profile_state::stopped;
 }
 
-bool sgen_check_controller_cmd_on(pxc_axis& axis)
+Failed sgen_check_controller_cmd_on(pxc_axis& axis)
 {
     return (axis.general_status & general_status::HOMING_ACTIVE) != 0 && refuse(error::homing_is_active);
 }

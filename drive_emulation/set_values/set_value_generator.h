@@ -7,6 +7,7 @@
 #include <span>
 
 #include "cam/automat_record.h"
+#include "failed.h"
 #include "parameters/parameter_table.h"
 #include "profile/profile_generator.h"
 #include "state/set_values.h"
@@ -26,7 +27,7 @@ void update_status_cyclic_bits(pxc_axis& axis);
 
 /// Starts a movement on the profile: the parameter number of its command and start_flag bits.
 /// Returns true when refused; then nothing has changed.
-bool init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode = 0);
+Failed init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags, int32_t basis_move_mode = 0);
 /// Lets the offset of the actual period follow a set position that has been shifted or set anew.
 void sgen_reset_modulo_offset(pxc_axis& axis);
 /// Starts a homing movement in the direction 1 or -1; 0 stops it.
@@ -37,11 +38,11 @@ void follow_cyclic_set_position(pxc_axis& axis);
 void halt_basis_movement(pxc_axis& axis);
 
 /// These checks return true when refused; the response error is written.
-bool check_start_state(pxc_axis& axis);
-bool check_limit_switch(pxc_axis& axis, float direction);
-bool check_wr_move_active(pxc_axis& axis);         ///< 1005 while a movement is active
-bool check_move_active(const pxc_axis& axis);      ///< the same without a response
-bool sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is switched on
+Failed check_start_state(pxc_axis& axis);
+Failed check_limit_switch(pxc_axis& axis, float direction);
+Failed check_wr_move_active(pxc_axis& axis);         ///< 1005 while a movement is active
+bool check_move_active(const pxc_axis& axis);        ///< the same without a response
+Failed sgen_check_controller_cmd_on(pxc_axis& axis); ///< before the controller is switched on
 /// Stops the axis with an error when a limit switch closes in the direction of movement. Returns whether it has.
 bool cyclic_check_limit_switch(pxc_axis& axis);
 /// Returns the deceleration of a stop per cycle squared, raised when a software end is near.

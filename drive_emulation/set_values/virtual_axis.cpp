@@ -47,12 +47,12 @@ void init_vax1_first(pxc_axis& axis)
     axis.virtual_axis.cam.message_mode = message_mode::also_while_inactive;
 }
 
-bool check_not_stopping_vax1(const pxc_axis& axis)
+Failed check_not_stopping_vax1(const pxc_axis& axis)
 {
     return is_stopping(axis.virtual_axis.profile) && refuse(error::move_stop_ramp_active);
 }
 
-bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags)
+Failed init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags)
 {
     spf_rec& record = axis.virtual_axis.profile;
     const bool checks_limits = !(flags & start_flag::without_limit_check);

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "cam/automat_record.h"
+#include "failed.h"
 #include "parameters/parameter_table.h"
 #include "profile/profile_generator.h"
 #include "state/set_values.h"
@@ -16,9 +17,9 @@ namespace drive_emulation
 void init_vax1_first(pxc_axis& axis);
 
 /// Returns true and writes the response error while a stop runs.
-bool check_not_stopping_vax1(const pxc_axis& axis);
+Failed check_not_stopping_vax1(const pxc_axis& axis);
 /// Starts a movement on the profile, with start_flag bits. Returns true when refused; then nothing has changed.
-bool init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags);
+Failed init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t flags);
 /// Stops with a ramp of stop_ramp; `deceleration`, per cycle squared, is for stop_ramp::given.
 void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration = 0);
 /// Ends the movement at once, without a ramp.

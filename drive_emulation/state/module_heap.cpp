@@ -68,7 +68,7 @@ void* take(uint32_t* header, uint32_t size)
 
 } // namespace
 
-bool init_drx_malloc(uint32_t size)
+Failed init_drx_malloc(uint32_t size)
 {
     segment_size = std::min(size, largest_segment) & ~3U;
     heap = init_segment();

@@ -1,4 +1,6 @@
 #pragma once
+
+#include "failed.h"
 // Memory that the emulation takes while it runs: filter buffers, data blocks, function blocks. The kernel's
 // memory must not be asked in a cycle, so the first segment is sized and taken at the start.
 
@@ -8,7 +10,7 @@ namespace drive_emulation
 {
 
 /// Takes the first segment, of `size` bytes. Returns true when that has failed.
-bool init_drx_malloc(uint32_t size);
+Failed init_drx_malloc(uint32_t size);
 /// Returns a block of `size` bytes, or null when there is no memory or the block is larger than a segment.
 void* drx_malloc(uint32_t size);
 /// Gives a block back; null is allowed.

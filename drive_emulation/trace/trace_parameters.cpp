@@ -51,7 +51,7 @@ bool find_source(pxc_axis& axis, uint32_t par_id, const uint32_t*& source, uint3
 }
 
 /// An address in the axis or the module's own data; 0 is none.
-bool find_address(const pxc_axis& axis, uint32_t address, const uint32_t*& source)
+Failed find_address(const pxc_axis& axis, uint32_t address, const uint32_t*& source)
 {
     const bool readable =
         address % sizeof(uint32_t) == 0 && is_traceable_memory(axis, address, sizeof(uint32_t));

@@ -102,8 +102,4 @@ inline bool checkNWStatus(const DRX40AXIS_typ* a, const DRX40AXIS_typ* b)
     return connected(a) && connected(b);
 }
 
-/// These return the smaller and the greater number. If one of the two is NaN, they return `a`.
-inline double min(double a, double b) { return b <= a ? b : a; }
-inline double max(double a, double b) { return b >= a ? b : a; }
-
 } // namespace motion_library

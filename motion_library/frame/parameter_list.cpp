@@ -112,13 +112,6 @@ ParameterList::~ParameterList()
 
 uint16_t ParameterList::room() const { return count_ < list_capacity ? list_capacity - count_ : 0; }
 
-void ParameterList::take_back_if_last(uint16_t par_id)
-{
-    if (count_ != 0 && count_ <= list_capacity &&
-        object_of(axis_).parArray.entry[count_ - 1].par_id == par_id)
-        --count_;
-}
-
 Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_t tail)
 {
     if (count_ > list_capacity) {

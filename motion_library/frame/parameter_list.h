@@ -101,9 +101,6 @@ public:
     /// Returns how many more entries fit.
     uint16_t room() const;
 
-    /// Removes the last entry if it is one for this parameter: an index behind which nothing has changed.
-    void take_back_if_last(uint16_t par_id);
-
     /// Notes that the list changes a value in the drive without an entry for it. Starts at a speed are known to do so.
     template <class Value>
     void overwrites(Value& shadow)

@@ -154,12 +154,6 @@ bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
     return LockFunction(shift_channel(axis, fb_id).lock, key);
 }
 
-bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
-{
-    unlock(shift_channel(axis, fb_id), key);
-    return true;
-}
-
 bool LockStopConfig(const DRX40AXIS_typ* axis)
 {
     nc_axis_record& record = *axis->head.nc_object->axis_record;
@@ -169,15 +163,6 @@ bool LockStopConfig(const DRX40AXIS_typ* axis)
 bool UnlockStopConfig(const DRX40AXIS_typ* axis)
 {
     return unlock(axis->head.nc_object->axis_record->stop_lock);
-}
-
-bool lockPlkPxcIfEle(const DRX40AXIS_typ* axis)
-{
-    return try_lock(p_mc_list->ifStations[axis->head.interface_index].lock);
-}
-bool unlockPlkPxcIfEle(const DRX40AXIS_typ* axis)
-{
-    return unlock(p_mc_list->ifStations[axis->head.interface_index].lock);
 }
 
 } // namespace motion_library

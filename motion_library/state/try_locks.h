@@ -150,15 +150,10 @@ ShiftChannel& shift_channel(const DRX40AXIS_typ* axis, uint16_t fb_id);
 void unlock(ShiftChannel&, uint8_t& key);
 /// This lock is held by the block that has the axis's phase or its offset; `shift_channel` tells which.
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
-bool unlockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id);
 
 /// This lock guards the stop settings in the manager's axis record. The manager opens it when it has served the stop.
 bool LockStopConfig(const DRX40AXIS_typ* axis);
 bool UnlockStopConfig(const DRX40AXIS_typ* axis);
-
-/// This lock guards the record of the axis's network interface.
-bool lockPlkPxcIfEle(const DRX40AXIS_typ* axis);
-bool unlockPlkPxcIfEle(const DRX40AXIS_typ* axis);
 
 /// Holds the object lock of an axis for the time of a scope. It is false when the lock was refused.
 class AxisLock

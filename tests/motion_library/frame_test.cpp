@@ -123,7 +123,7 @@ TEST_F(FrameTest, PhasingBlocksShareOneShiftChannel)
     EXPECT_FALSE(lockShiftFB(&axis, other, fb_id::MC_KQ_Phasing));
     EXPECT_TRUE(lockShiftFB(&axis, other, fb_id::MC_KQ_Offset));
     object.phaseShift.activeKind = 36;
-    unlockShiftFB(&axis, key, fb_id::MC_Phasing);
+    unlock(object.phaseShift, key);
     EXPECT_EQ(object.phaseShift.activeKind, 0);
 }
 

@@ -316,17 +316,9 @@ TransferResult MasterSendInit(MasterSendRequest& request, uint16_t fb_id)
     }
 }
 
-bool lockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key)
-{
-    return LockSemaphore(channels_of(axis).sendLock, key);
-}
 bool unlockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     return UnlockSemaphore(channels_of(axis).sendLock, key);
-}
-bool lockPositionReceive(const DRX40AXIS_typ* axis, uint8_t& key)
-{
-    return LockSemaphore(channels_of(axis).receiveLock, key);
 }
 bool unlockPositionReceive(const DRX40AXIS_typ* axis, uint8_t& key)
 {

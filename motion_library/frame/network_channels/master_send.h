@@ -70,11 +70,9 @@ struct MasterSendRequest
 /// Does the next step of setting up a transfer.
 TransferResult MasterSendInit(MasterSendRequest&, uint16_t fb_id);
 
-/// These two locks guard the send channels and the receive channels of the axis's drive channel, from their choice to
-/// the drive's answer.
-bool lockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
+/// These give back the locks that guard the send channels and the receive channels of the axis's drive channel, from their
+/// choice to the drive's answer.
 bool unlockPositionSend(const DRX40AXIS_typ* axis, uint8_t& key);
-bool lockPositionReceive(const DRX40AXIS_typ* axis, uint8_t& key);
 bool unlockPositionReceive(const DRX40AXIS_typ* axis, uint8_t& key);
 
 /// Returns the number (1 to 3) of the channel on which the axis's drive sends the parameter, or 0.

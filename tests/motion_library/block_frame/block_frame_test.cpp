@@ -342,10 +342,6 @@ TEST_F(FramePromises, HolderOfTheListLockBuildsItsNextList)
         ParameterList list(&axis, key);
         ASSERT_TRUE(list);
         list.set(parid::speed_gain, 1.0F);
-        list.set(parid::cyclic_to_drive_index, uint8_t{1});
-        list.take_back_if_last(parid::speed_gain);
-        EXPECT_EQ(list.count(), 2);
-        list.take_back_if_last(parid::cyclic_to_drive_index);
         EXPECT_EQ(list.room(), list_capacity - 1);
     }
     EXPECT_TRUE(unlockMcObjParArray(&axis, key));
