@@ -286,16 +286,17 @@ TEST_F(DataTransfer, ASequenceEndsWithAnErrorWhenTheDriveStartsAgain)
 {
     start();
     par_entry_value speed[] = {{.par_id = parid::move_speed_positive, .value = {1}}};
-    ParDataObjRequest sequence{
-        .length = sizeof speed, .data = speed, .index = 3, .format = par_list_mode::value};
-    axis.service.data_address = &sequence;
-    ASSERT_EQ(act(axis, ncPAR_SEQUENCE, ncDOWNLOAD_AND_INIT), action_status::accepted);
-    ASSERT_TRUE(plc.run_until([&] { return sequence.done != 0; }, 10s));
-    ASSERT_EQ(act(axis, ncNETWORK, ncINIT), action_status::accepted); // before the next cycle
-    plc.run(1s);
-    EXPECT_EQ(sequence.error, 1);
-    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
-    EXPECT_EQ(transfer(axis, ncPAR_SEQUENCE, ncDOWNLOAD_AND_INIT, sequence), 0);
+    for (int cycles = 0; cycles < 12; ++cycles) {
+        ParDataObjRequest sequence{
+            .length = sizeof speed, .data = speed, .index = 3, .format = par_list_mode::value};
+        axis.service.data_address = &sequence;
+        ASSERT_EQ(act(axis, ncPAR_SEQUENCE, ncDOWNLOAD_AND_INIT), action_status::accepted) << cycles;
+        plc.cycles(cycles);
+        ASSERT_EQ(act(axis, ncNETWORK, ncINIT), action_status::accepted);
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+        EXPECT_EQ(sequence.error, 1) << cycles;
+    }
 }
 
 TEST_F(DataTransfer, SequenceIsSentInTheFormOfTheDrive)
