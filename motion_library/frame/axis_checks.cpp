@@ -18,6 +18,13 @@ uint16_t not_initialised(const DRX40AXIS_typ* axis)
     return result == init_finished ? 0 : result;
 }
 
+/// The user program may go on naming its own structure while the test tool works on a copy.
+bool belongs_to(const nc_object& object, const nc_user_head& structure)
+{
+    return object.user_structure == &structure ||
+           (object.exclusive != 0 && object.other_structure == &structure);
+}
+
 bool switched_off(const DRX40AXIS_typ& axis) { return is_real(axis) && axis.controller.on != 1; }
 
 bool not_homed(const DRX40AXIS_typ& axis)
@@ -45,7 +52,7 @@ bool axisValid(const DRX40AXIS_typ* axis, const DRX40AXIS_typ* latched_axis, uin
         const nc_object* object = axis->head.nc_object;
         if (object == nullptr)
             error = error::axis_structure_invalid;
-        else if (object->user_structure != &axis->head || object->self != object ||
+        else if (object->self != object || !belongs_to(*object, axis->head) ||
                  object->kind != nc_object_kind::nc)
             error = error::axis_invalid;
         else if (initError != 0)

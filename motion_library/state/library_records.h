@@ -399,7 +399,7 @@ struct McList
 /// Returns the library's record of an axis that `axisValid` has accepted.
 inline McObj& object_of(const DRX40AXIS_typ* axis) { return *axis->head.nc_object->mc_obj; }
 
-/// Returns the user program's structure of a bound axis.
+/// Returns the structure with which the manager works: the user program's, or meanwhile the copy of the test tool.
 inline DRX40AXIS_typ& axis_of(const McObj& object)
 {
     return *reinterpret_cast<DRX40AXIS_typ*>(object.ncObject->user_structure);

@@ -185,6 +185,26 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
     position_settled(object);
 }
 
+/// Returns whether the movement of the axis is none of the library's: the test tool has the axis or is just giving it back,
+/// or it has let the axis go while that moved.
+bool follows_test_tool(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    enum : uint16_t // `nc_test_link::exclusive_state`
+    {
+        taken = 1,
+        given_back = 2,
+        switching = 3
+    };
+    switch (axis.test_link.exclusive_state) {
+    case taken:
+    case switching: return true;
+    case given_back:
+        return object.cmdFbId == 0 && object.moveFbId == 0 && object.axisStateRequest != state_stopping &&
+               object.axisState > state_standstill && object.axisState != state_error_stop;
+    default: return false;
+    }
+}
+
 /// Every cycle of an axis that blocks may use.
 void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 {
@@ -202,7 +222,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         find_position(object, axis);
     if (axis.status.speed != 0)
         object.lastSpeed = axis.status.speed;
-    if (axis.test_link.exclusive_state == 1)
+    if (follows_test_tool(object, axis))
         setAxisState(object);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);

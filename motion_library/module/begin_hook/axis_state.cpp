@@ -122,8 +122,10 @@ void setAxisState(McObj& object)
         }
         break;
     case ncHOMING:
-        if (object.cmdFbId != fb_id::MC_Home)
+        if (object.cmdFbId != fb_id::MC_Home) {
             state = state_homing;
+            take_command_away(object);
+        }
         break;
     case ncSETUP: confirm_for_left_block(object); break;
     case movement::other_cause:

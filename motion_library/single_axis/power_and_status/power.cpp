@@ -129,9 +129,12 @@ Step stay_on(PowerCall& call, MC_Power_typ& block)
         return Step::wait;
     if (!call.enabled())
         return call.go(taking_command);
-    if (call.axis().controller.on == 0)
-        return call.fail(call.object().axisState == state_stopping ? error::aborted_by_other_block
-                                                                   : error::drive_in_error_state);
+    // The test tool may have switched it off and on again.
+    const McObj& object = call.object();
+    const bool was_off = object.poweredByLibrary == 0 && object.axisState == state_error_stop;
+    if (was_off || call.axis().controller.on == 0)
+        return call.fail(object.axisState == state_stopping ? error::aborted_by_other_block
+                                                            : error::drive_in_error_state);
     block.Status = true;
     return Step::wait;
 }
@@ -143,17 +146,17 @@ Step take_command(PowerCall& call, MC_Power_typ& block)
     if (!lock)
         return Step::wait;
     McObj& object = call.object();
+    const DRX40AXIS_typ& axis = axis_of(object);
     seize_axis(object, fb_id::MC_Power);
-    if (call.axis().controller.on != 0 || is_virtual(call.axis()))
-        set_state(lock, object,
-                  call.axis().movement.subject != movement::none ? state_stopping : state_standstill);
+    if (axis.controller.on != 0 || is_virtual(axis))
+        set_state(lock, object, axis.movement.subject != movement::none ? state_stopping : state_standstill);
     return call.go(sending_stop);
 }
 
 Step send_stop(PowerCall& call, MC_Power_typ& block)
 {
     block.Status = true;
-    DRX40AXIS_typ& axis = call.axis();
+    DRX40AXIS_typ& axis = axis_of(call.object());
     AxisLock lock(&axis);
     if (!lock || !stop_axis(lock, axis, quickstop(axis), fb_id::MC_Power))
         return Step::wait;
@@ -163,7 +166,7 @@ Step send_stop(PowerCall& call, MC_Power_typ& block)
 
 Step wait_for_off(PowerCall& call, MC_Power_typ& block)
 {
-    DRX40AXIS_typ& axis = call.axis();
+    DRX40AXIS_typ& axis = axis_of(call.object());
     const bool moving = axis.movement.subject != movement::none;
     if (is_virtual(axis) && !moving)
         axis.controller.on = 0;

@@ -67,8 +67,8 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
 
 Step send(StopCall& call, MC_Stop_typ& block)
 {
-    DRX40AXIS_typ& axis = call.axis();
     McObj& object = call.object();
+    DRX40AXIS_typ& axis = axis_of(object); // also when the test tool has it
     const DriveStop stop = chosen_stop(object, block.DriveDeceleration);
     AxisLock lock(&axis);
     if (!lock || !stop_axis(lock, axis, stop, fb_id::MC_Stop))
@@ -104,7 +104,7 @@ Step give_up(StopCall& call, MC_Stop_typ& block)
 Step watch(StopCall& call, MC_Stop_typ& block)
 {
     const McObj& object = call.object();
-    const DRX40AXIS_typ& axis = call.axis();
+    const DRX40AXIS_typ& axis = axis_of(object);
     if (has_lost_axis(object, block))
         return give_up(call, block);
     if (stop_is_refused(axis))
@@ -118,7 +118,7 @@ Step watch(StopCall& call, MC_Stop_typ& block)
 /// An axis whose drive does not take the user's stop must not run on: it is switched off.
 Step stop_quickly(StopCall& call, const MC_Stop_typ& block)
 {
-    DRX40AXIS_typ& axis = call.axis();
+    DRX40AXIS_typ& axis = axis_of(call.object());
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
@@ -131,10 +131,10 @@ Step stop_quickly(StopCall& call, const MC_Stop_typ& block)
 }
 
 /// The axis may move again.
-void release_axis(const AxisLock& lock, McObj& object, const DRX40AXIS_typ& axis)
+void release_axis(const AxisLock& lock, McObj& object)
 {
     if (object.axisState == state_stopping) {
-        enter_state(lock, object, state_at_rest(axis));
+        enter_state(lock, object, state_at_rest(axis_of(object)));
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
     }
@@ -154,7 +154,7 @@ Step hold(StopCall& call, MC_Stop_typ& block)
     if (!lock)
         return Step::wait;
     if (commands_axis(call.object(), block))
-        release_axis(lock, call.object(), call.axis());
+        release_axis(lock, call.object());
     return call.go(idle_state);
 }
 
