@@ -1,9 +1,9 @@
 #include "frame/followers.h"
 
+#include "frame/axis_rest.h"
 #include "state/library_state.h"
 
 #include <algorithm>
-#include <span>
 
 namespace motion_library
 {
@@ -34,7 +34,7 @@ Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
 Followers followers_of(const DRX40AXIS_typ& master)
 {
     Followers most = Followers::none;
-    for (const McObj& slave : std::span(p_mc_list->objs, 2 * p_mc_list->channelCount))
+    for (const McObj& slave : all_objects(*p_mc_list))
         most = std::max(most, relation(slave, master));
     return most;
 }
