@@ -75,8 +75,9 @@ Step stay_coupled(Call<Hooks>& call)
 
     if (!call.ready(check::send_channel_active, {.send_channel = kept.SendChannel}))
         return Step::wait;
+    const bool takes_over_soon = kept.State == values_before_take_over || kept.State == taking_over;
     if (kept.Token != 0) {
-        if (!(kept.State == taking_over ? call.owns_axis() : call.commands()))
+        if (!(takes_over_soon ? call.owns_axis() : call.commands()))
             return call.aborted();
         if (call.object().axisState == state_error_stop)
             return release_and_fail(call, Hooks::kind.errors.error_stop);
@@ -94,7 +95,10 @@ Step stay_coupled(Call<Hooks>& call)
         return serve<Hooks>(
             call, {.what = Wish::For::list, .id = list_id::take_over, .action = ncINIT, .claims = true});
     case asking_master_again: return ask_master<Hooks>(call, master_answer_again);
-    default: return every_record_served(&call.axis(), kept.CyclicMark) ? call.go(coupled) : Step::wait;
+    default:
+        if (!every_record_served(&call.axis(), kept.CyclicMark))
+            return Step::wait;
+        return call.go(takes_over_soon ? taking_over : coupled);
     }
 }
 

@@ -64,7 +64,8 @@ struct CouplingKind
     uint16_t axis_state;                    ///< of the coupled slave
     std::span<const uint16_t> start_states; ///< of the slave; empty = every state but SynchronizedMotion
     std::span<const Stage> stages;
-    uint8_t automat_states; ///< so many are reset
+    uint8_t automat_states;                       ///< so many are reset
+    std::span<const uint8_t> further_states = {}; ///< these too
     uint8_t function_mode = function_mode::keeps_state_limits;
     Again again = Again::stop;
     /// An edge on a slave that this kind of block couples already changes that coupling, with `list_id::take_over`. If

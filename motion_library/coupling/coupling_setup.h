@@ -58,8 +58,10 @@ Step enter_stages(Call<Hooks>& call, std::span<const Stage> stages)
 {
     const bool running = takes_over(Hooks::kind, call.object());
     for (const Stage stage : stages) {
-        if (running && stage >= Stage::approach)
-            return call.go(taking_over);
+        if (running && stage >= Stage::approach) {
+            call.kept.CyclicMark = cyclic_mark(&call.axis());
+            return call.go(values_before_take_over);
+        }
         if (Hooks::needs(call.block, stage))
             return call.go(first_state_of(stage));
     }

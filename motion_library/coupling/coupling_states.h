@@ -24,6 +24,7 @@ enum State : uint8_t
 
     first_values = 30, ///< the drive has the program; the cyclic values are older
     coupled,
+    values_before_take_over, ///< the cyclic values are older than the last list, which may be another instance's
     taking_over,
     change_answer,
     claiming_change_answer,

@@ -8,7 +8,7 @@
 /// The distances of the lead-out count from the end of the pass or section that it leaves.
 ///
 /// On its first use for a slave each block takes four of the eight event writers of that drive channel for good, as does
-/// `MC_KQ_CamTransition`: a third such use ends with error 29233.
+/// `MC_KQ_CamTransition`. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.
 #pragma once
 
 #include "automat_values.h"

@@ -30,8 +30,7 @@ inline constexpr uint8_t line_periodic = 255;
 ///
 /// A new edge, also of another instance with the same master, changes cam and scalings at the end of the running period;
 /// it takes no offsets. If that edge is refused, its error shows without a halt and the cam runs on. Every other error
-/// halts the slave first. A cam that comes too late to follow a single period gives error 29207. When new scalings reach the
-/// drive within a few cycles of the end of a period, `InSync` may come one period late.
+/// halts the slave first. A cam that comes too late to follow a single period gives error 29207.
 struct MC_CamIn_typ
 {
     static constexpr auto exported_name = "MC_CamIn";
@@ -48,7 +47,7 @@ struct MC_CamIn_typ
     uint16_t ErrorID;      ///< out
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
-    uint8_t SyncLock; ///< while it is taken, a new `InSync` waits for the end of the period
+    uint8_t Place; ///< of the block's cam among those that the automat holds
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     int32_t DriveMasterOffset;
@@ -62,10 +61,10 @@ struct MC_CamIn_typ
     uint32_t PeriodNumber;      ///< the automat's count of transitions during the period that was seen last
     int32_t MasterValue;        ///< value of `MasterParID` at the start
     uint32_t FirstPeriodNumber; ///< that count during the earliest period in which the block's cam can run
-    uint16_t StateOffset;       ///< this and the other two offsets: places in the cyclic values
+    uint16_t StateOffset;       ///< this and the other offset: places in the cyclic values
     uint8_t ListId;
     uint8_t ReceiveLockKey;
-    uint16_t CamIndexOffset;
+    uint16_t reserved_84;
     uint8_t CyclicMark;
     uint8_t MasterSendLockKey;
     uint16_t TransitionsOffset;

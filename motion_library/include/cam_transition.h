@@ -20,24 +20,24 @@ inline constexpr uint16_t all = 7;
 namespace auto_factor_mode
 {
 inline constexpr uint16_t off = 0;
-inline constexpr uint16_t by_speed = 1; ///< the master factor is chosen so that a pass lasts `AutoFactorTime`
+/// The master factor is chosen so that a pass lasts `AutoFactorTime`. While the master changes its speed a pass may last
+/// longer. For a master that stands `MaxMasterSpeed` counts, so it has to be given.
+inline constexpr uint16_t by_speed = 1;
 } // namespace auto_factor_mode
 
 /// Repeats a cam in each interval of the master. It needs a slave that is switched on, homed and in StandStill. While
-/// `Enable` is set, the slave waits for `EnterCam` and then for the start position, which comes again in every
-/// interval. After the lead-out it waits for the next request. When `Enable` falls, and before an error shows, the
-/// slave is halted at its limit of deceleration.
+/// `Enable` is set, the slave waits for `EnterCam` and then for the start position, which comes again in every interval. A
+/// periodic master that has passed that position first comes to it in its next period: on a web with a long period, give
+/// one ahead of the master. After the lead-out the slave waits for the next request. When `Enable` falls, and before an
+/// error shows, the slave is halted at its limit of deceleration.
 ///
-/// With transitions, new factors begin with a pass, and every pass begins in its interval as before. The stretched cam has
-/// to stay shorter than the interval then, also with the automatic factor, and an interval and a lead-out have to last for
-/// several calls of the block. An update waits while it could take effect by halves:
-/// - one with another `CamTableID` during the first pass after an entry, and during the first with new factors;
-/// - any one until the cam of the update before has begun;
-/// - any one while an entry has been asked for and the master is about to reach it.
-/// The block can't see the last for a `MasterParID` or a shifted master; update those well before the entry or after it.
+/// An update counts from the next pass when it comes in the cam, and from the next but one when it comes in the transition
+/// in front of that. With transitions every pass begins in its interval as before; the stretched cam has to stay shorter
+/// than the interval then, also with the automatic factor. A master that runs back takes the slave no further than to the
+/// start of its pass.
 ///
 /// On its first use for a slave the block takes four of the eight event writers of that drive channel for good, as each of
-/// the dwell couplings does: a third such use ends with error 29233.
+/// the dwell couplings does. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.
 struct MC_KQ_CamTransition_typ
 {
     static constexpr auto exported_name = "MC_KQ_CamTransition";
@@ -99,10 +99,11 @@ struct MC_KQ_CamTransition_typ
         int32_t Slave;
     };
     Gap NewGap;
-    Gap GapInForce;
     int32_t MasterPeriod; ///< length of the cam without its factor
-    int32_t SentMasterFactor;
-    Gap SentGap;
+    float PassSpeed;      ///< speed of the master for which the automatic factor is made
+    float SteadySpeed;    ///< the master's speed has stayed near this one
+    uint32_t SteadySince; ///< since the automat's count of transitions was this
+    uint32_t reserved_184[2];
     uint16_t SpeedParID;
     // Places in the cyclic values.
     uint16_t StateOffset;
@@ -110,8 +111,7 @@ struct MC_KQ_CamTransition_typ
     uint16_t SpeedOffset;
     uint8_t CyclicMark;
     uint8_t ListId;
-    uint8_t ChangeOver;
-    uint8_t LastPlace;
+    uint16_t TransitionsOffset;
     uint8_t MasterSendLockKey;
     uint8_t MasterListLockKey;
     uint8_t ReceiveLockKey;
@@ -123,8 +123,7 @@ struct MC_KQ_CamTransition_typ
     uint8_t ListLockKey;
     uint8_t Token;
     bool EnableFell;
-    int32_t NextEntry; ///< the next position of a master axis at which the automat can enter the cam
-    uint8_t reserved_220[3];
+    uint8_t reserved_216[7];
     bool Enable;           ///< in
     bool UpdateParameters; ///< in: a rising edge takes the cam, its factors and the distances over
     /// in: after a rising edge the slave enters the cam at the next start position. It does nothing while the slave is in
@@ -146,11 +145,7 @@ struct MC_KQ_CamTransition_typ
     uint8_t UpdateLatch;
     uint8_t StartLatch;
     uint8_t EndLatch;
-    bool UpdateIsOpen; ///< an update has been sent, and `ParametersUpdated` has not been shown
-    bool ListChangesAutomat;
     uint8_t AbortLatch;
-    bool ChangesCam; ///< the change that is under way brings another cam
-    bool EntryAsked; ///< `EnterCam` has been sent, and no pass seen since
-    uint8_t reserved_246[10];
+    uint8_t reserved_242[14];
 };
 MOTION_BLOCK(MC_KQ_CamTransition);

@@ -104,13 +104,13 @@ struct MC_KQ_CamIn_typ
         // Places in the cyclic values.
         uint16_t StatusOffset;
         uint16_t PassStartOffset;
-        uint16_t CamIndexOffset;
+        uint16_t reserved_206;
         uint8_t CyclicMark;
         bool HasMasterValue; ///< `MasterValue` has been read for the start that waits
         float ExitPosition;
         float LeadInShift;
         bool HasPassStart;
-        bool WasInMainCam;   ///< in the last call
+        bool WasInCam;       ///< in the last call
         bool StartWasSignal; ///< the last list has asked an automat that was running to enter the cam again
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;

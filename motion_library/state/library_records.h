@@ -93,7 +93,8 @@ enum InitState : uint16_t
     init_wait_for_channel = 26,
 };
 
-inline constexpr int list_capacity = 154;
+/// The longest list is the program of `MC_KQ_CamTransition`.
+inline constexpr int list_capacity = 180;
 
 /// The parameters that the axis sends next, or has sent last. The manager reads and answers it.
 struct ParameterListArea
@@ -152,9 +153,7 @@ struct CouplingState
     uint8_t offsetShiftResetMark;
     uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
     uint8_t offsetShiftResetDone;
-    uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
-    bool
-        scalingsWait; ///< those of an `MC_CamIn` are in the drive, but the running period still has the old ones
+    uint8_t ratioInDoubt;     ///< the shadows may hold factors of a gear that the automat has not switched to
     int32_t materialAtCutter; ///< where master and knife of a cutter were when its automat last ran
     int32_t knifeAtCutter;
 };

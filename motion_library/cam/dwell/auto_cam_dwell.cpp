@@ -125,6 +125,7 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
 
     static void add_states(const Block& block, AutomatList& automat)
     {
+        add_entry(automat, leading_in);
         add_section(block, automat, leading_in);
         automat.state(dwelling).set(aut::cam, cam_index::line);
         add_dwell_length(block, automat)

@@ -74,7 +74,6 @@ struct Hooks : requests::Hooks<Record, Own>
     // ---- Lists
 
     static int32_t start_interval(const Block& block) { return master_of(block).start_interval(); }
-    static uint8_t entry_state(const Block&) { return leading_in; }
     static uint8_t after_motion(const Block& block) { return block.DriveDwell != 0 ? dwelling : moving; }
 
     static AutomatList& add_dwell_length(const Block& block, AutomatList& automat)
@@ -89,7 +88,7 @@ struct Hooks : requests::Hooks<Record, Own>
     }
 
     /// Enters what follows the lock of an update.
-    static void add_unlocked_update(const Block&, ParameterList&) {}
+    static void add_unlocked_update(const Block&, AutomatList&) {}
 
     static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
     {
@@ -104,7 +103,7 @@ struct Hooks : requests::Hooks<Record, Own>
         automat.set(aut::max_master_speed, master_of(block).max_speed(block.DriveMasterSpeed));
         Own::add_update(block, automat);
         Base::add_lead_out_distances(block, automat.state(leading_out)).end_change();
-        Own::add_unlocked_update(block, automat.list());
+        Own::add_unlocked_update(block, automat);
         return 0;
     }
 

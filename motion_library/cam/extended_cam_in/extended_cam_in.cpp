@@ -22,7 +22,8 @@ enum OwnList : uint8_t
     start,
     finish,
     restart,
-    reload ///< the program once more, after another instance has loaded its own
+    reload, ///< the program once more, after another instance has loaded its own
+    stay    ///< leads the automat back to the pass that it runs
 };
 
 // ---- Inputs
@@ -116,20 +117,18 @@ bool has_ended_pass(Block& block, const AutomatStatus& status)
 {
     auto& kept = block.Internal;
     if (!block.InCam && !block.InLeadOut) {
-        kept.HasPassStart = kept.WasInMainCam = false;
+        kept.HasPassStart = kept.WasInCam = false;
         return false;
     }
     const auto pass_start =
         automat_value<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
     const bool ended =
-        kept.HasPassStart && pass_start != kept.PassStart && kept.WasInMainCam && status.state != leading_in;
+        kept.HasPassStart && pass_start != kept.PassStart && kept.WasInCam && !is_in(status, leading_in);
     if (ended || (block.InCam && !kept.HasPassStart)) {
         kept.PassStart = pass_start;
         kept.HasPassStart = true;
     }
-    const auto cam =
-        automat_value<uint16_t>(kept.SlaveLatch, Slot::automat_actual_cam_index, kept.CamIndexOffset);
-    kept.WasInMainCam = cam == kept.Cam.Index && !status.compensates;
+    kept.WasInCam = block.InCam;
     return ended;
 }
 
@@ -194,8 +193,6 @@ struct ExtendedCamIn : CouplingHooks<Block>
             .parId = kept.StatusParID, .size = sizeof(uint16_t), .valueOffset = &kept.StatusOffset};
         request.entry[1] =
             automat_read<int32_t>(kept.SlaveLatch, Slot::automat_cam_offset, kept.PassStartOffset);
-        request.entry[2] =
-            automat_read<uint16_t>(kept.SlaveLatch, Slot::automat_actual_cam_index, kept.CamIndexOffset);
     }
 
     static uint16_t program(Block& block, AutomatList& automat)
@@ -250,7 +247,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
     {
         const uint16_t error = has_program(block) ? convert(block) : error::automat_data_not_initialized;
         block.Internal.UpdateIsConverted = true;
-        return error != 0 ? Wish::halt(error) : Wish::list(update);
+        return error != 0 ? Wish::halt(error) : Wish::list(has_to_follow(block) ? stay : update);
     }
 
     static Wish watch(Block& block)
@@ -261,7 +258,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         const bool has_ended = has_slave(block) && !status.runs();
         const bool called_off = has_ended && edge::take(kept.EndLatch);
         // No signal leads from a lead-out back to where a direct start enters the cam: that waits for its end.
-        const bool ends_first = status.runs() && status.state == leading_out && starts_directly(kept.Mode);
+        const bool ends_first = is_in(status, leading_out) && starts_directly(kept.Mode);
         const bool signalled = std::exchange(kept.StartWasSignal, false);
         if (signalled && !called_off && (status.status == automat_status::stopped || ends_first))
             kept.StartLatch |= edge::waiting; // the signal came too late
@@ -285,6 +282,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         case update: add_update(block, automat); break;
         case start: add_start(block, automat, has_slave(block)); break;
         case finish: add_end(block, automat); break;
+        case stay: add_stay(block, automat); break;
         case reload: add_program(block, automat.lock(automat_lock::none)); break;
         default:
             disarm_exit(block, automat.list());
@@ -297,7 +295,8 @@ struct ExtendedCamIn : CouplingHooks<Block>
     static void sent(Block& block, uint8_t wanted)
     {
         auto& kept = block.Internal;
-        kept.HasMasterValue = kept.UpdateIsConverted = false;
+        kept.HasMasterValue = false;
+        kept.UpdateIsConverted = wanted == stay;
         kept.StartWasSignal = wanted == start && has_slave(block);
         switch (wanted) {
         case update: edge::take(kept.UpdateLatch); break;
@@ -326,14 +325,13 @@ struct ExtendedCamIn : CouplingHooks<Block>
     static void show(Block& block, Phase phase)
     {
         const AutomatStatus status = phase == Phase::coupled ? status_of(block) : AutomatStatus{};
-        const uint8_t state = status.runs() ? status.state : uint8_t{waiting};
         const bool lead_in_by_cam = block.Internal.LeadInCam.Index != cam_index::none;
         block.Active = phase == Phase::starting || phase == Phase::coupled;
         block.ParametersUpdated = block.ParametersUpdated && block.Active;
         block.Standby = status.status == automat_status::standby;
-        block.InLeadIn = state == leading_in && (lead_in_by_cam || status.compensates);
-        block.InCam = state == repeating || (state == leading_in && !block.InLeadIn);
-        block.InLeadOut = state == leading_out;
+        block.InLeadIn = is_in(status, leading_in) && (lead_in_by_cam || status.compensates);
+        block.InCam = is_in(status, repeating) || (is_in(status, leading_in) && !block.InLeadIn);
+        block.InLeadOut = is_in(status, leading_out);
         block.InSync = block.InLeadIn || block.InCam || block.InLeadOut;
         block.EndOfProfile = has_ended_pass(block, status);
         if (!is_unserved(block.StartCoupling, block.Internal.StartLatch) &&

@@ -33,7 +33,7 @@ constexpr Wire places[] = {{dfx::arith::mode[0], difference},
 constexpr Wire exit_comparator[] = {{dfx::cmp::parid_input, place_in_cam}, {dfx::cmp::mode, at_or_above}};
 
 constexpr Wire coupled_states[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
-                                   {dfx::mux::max_selector_value, repeating},
+                                   {dfx::mux::max_selector_value, 2},
                                    {dfx::mux::parid_input1, one},
                                    {dfx::mux::parid_input2, one},
                                    {dfx::mux::mode, select_input}};
@@ -80,92 +80,121 @@ void add_application_inputs(const Block& block, const DriveBlocks& blocks, Param
 
 // ---- The automat
 
-AutomatList& add_cam(AutomatList& automat, const StretchedCam& cam)
+struct Sets : TwoSets<Sets, passes>
 {
-    return automat.set(aut::cam, cam.Index)
-        .set(aut::master_factor, cam.MasterFactor)
-        .set(aut::slave_factor, cam.SlaveFactor);
-}
 
-void add_lead_in(const Block& block, AutomatList& automat, bool with_mode)
-{
-    const auto& kept = block.Internal;
-    const bool by_cam = kept.LeadInCam.Index != cam_index::none;
-    add_cam(automat, by_cam ? kept.LeadInCam : kept.Cam);
-    if (with_mode)
-        automat.set(aut::compensation, by_cam ? compensation_mode::none : compensation_mode::distances);
-    if (!by_cam)
-        automat.set(aut::master_distance, kept.LeadInMaster).set(aut::slave_distance, kept.LeadInSlave);
-    automat.set(aut::entry_distance, by_cam ? 0 : kept.LeadInEntry);
-}
+    static const CamAutParShadow& drive_of(const Block& block)
+    {
+        return object_of(block.Internal.SlaveLatch).automat;
+    }
+    static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
 
-void add_lead_out(const Block& block, AutomatList& automat, bool with_mode)
-{
-    const auto& kept = block.Internal;
-    const bool by_cam = kept.LeadOutCam.Index != cam_index::none;
-    add_cam(automat, by_cam ? kept.LeadOutCam : StretchedCam{cam_index::point, kept.Cam.MasterFactor, 0});
-    if (with_mode)
-        automat.set(aut::compensation, by_cam ? compensation_mode::none : compensation_mode::distances);
-    if (!by_cam)
-        automat.set(aut::master_distance, kept.LeadOutMaster).set(aut::slave_distance, kept.LeadOutSlave);
-}
+    static uint8_t actual_state(const Block& block)
+    {
+        const AutomatStatus status = status_of(block);
+        return status.runs() ? status.state : waiting;
+    }
+
+    static uint8_t next_set(const Block& block)
+    {
+        return passes.set_of(drive_of(block).state[waiting].event[0].nextState);
+    }
+
+    static CamPass pass_of(const Block& block, Turn turn)
+    {
+        const auto& kept = block.Internal;
+        const auto by_cam = [](const StretchedCam& cam) {
+            return CamPass{cam.Index, cam.MasterFactor, cam.SlaveFactor};
+        };
+        CamPass pass = by_cam(kept.Cam);
+        if (turn == leading_in && kept.LeadInCam.Index != cam_index::none) {
+            pass = by_cam(kept.LeadInCam);
+        } else if (turn == leading_in) {
+            pass.masterDistance = kept.LeadInMaster;
+            pass.slaveDistance = kept.LeadInSlave;
+            pass.entryDistance = kept.LeadInEntry;
+        } else if (turn == leading_out && kept.LeadOutCam.Index != cam_index::none) {
+            pass = by_cam(kept.LeadOutCam);
+        } else if (turn == leading_out) {
+            pass = {cam_index::point, kept.Cam.MasterFactor, 0, kept.LeadOutMaster, kept.LeadOutSlave};
+        }
+        return pass;
+    }
+
+    static bool holds_inputs(const Block& block, uint8_t set)
+    {
+        for (const Turn turn : {leading_in, repeating, leading_out})
+            if (pass_in(drive_of(block).state[state_of(set, turn)]) != pass_of(block, turn))
+                return false;
+        return true;
+    }
+
+    static void add_set(const Block& block, AutomatList& automat, uint8_t set)
+    {
+        for (const Turn turn : {repeating, leading_in, leading_out})
+            add_pass(automat, state_of(set, turn), pass_of(block, turn));
+    }
+
+    /// The table of what leads where.
+    static void lead_to(const Block& block, AutomatList& automat, uint8_t set, bool stays)
+    {
+        using namespace automat_event;
+        using namespace event_attribute;
+        constexpr uint8_t end = automat_state::end;
+        const uint16_t mode = block.Internal.Mode;
+        for (const uint8_t each : {other_set(set), set}) {
+            const uint8_t next_pass = state_of(stays ? each : set, repeating);
+            const AutomatEvent run_back = {before_state, at_once, next_pass};
+            const AutomatEvent pass_ends = {state_end, at_state_end, next_pass};
+            const uint8_t lead_out = state_of(each, leading_out);
+            const uint8_t after_cam = has_lead_out(mode) ? lead_out : end;
+            const AutomatEvent left_at_end = {signal_2, at_state_end, after_cam};
+            const AutomatEvent left_now = {signal_4, at_once,
+                                           mode == cam_coupling_mode::direct ? end : lead_out};
+            automat.state(state_of(each, repeating))
+                .events({{both_next, at_once, after_cam}, left_at_end, run_back, left_now, pass_ends});
+            automat.state(state_of(each, leading_in)).events({left_at_end, run_back, pass_ends, left_now});
+            automat.state(lead_out).events({{signal_1, at_state_end, state_of(set, leading_in)},
+                                            {state_end, at_state_end, end},
+                                            {before_state, at_once, end}});
+        }
+        // The signal only counts at the end of the state, which never comes: so it waits for the start position.
+        automat.state(waiting).events(
+            {{both_next, at_once, state_of(set, has_lead_in(mode) ? leading_in : repeating)},
+             {signal_1, at_state_end, waiting},
+             {start_position, at_once, waiting},
+             {signal_2, at_once, end}});
+        automat.set(aut::start_state, starts_directly(mode) ? state_of(set, repeating) : waiting);
+    }
+
+    /// A drive refuses another compensation while its automat runs. It is only asked for where the coupling would use it.
+    static void add_compensations(const Block& block, AutomatList& automat)
+    {
+        const auto& kept = block.Internal;
+        const bool started = status_of(block).status != automat_status::stopped;
+        const auto add = [&](Turn turn, const StretchedCam& by_cam, bool needed) {
+            if (started && !needed)
+                return;
+            for (const auto& states : passes.states)
+                automat.state(states[turn])
+                    .set(aut::compensation, by_cam.Index != cam_index::none ? compensation_mode::none
+                                                                            : compensation_mode::distances);
+        };
+        add(leading_in, kept.LeadInCam, has_lead_in(kept.Mode));
+        add(leading_out, kept.LeadOutCam, has_lead_out(kept.Mode));
+    }
+};
 
 void add_start_conditions(const Block& block, AutomatList& automat)
 {
     const auto& kept = block.Internal;
     const MasterLink link = master_of(block);
     automat.set(aut::max_master_speed, link.max_speed(kept.MasterSpeed));
-    automat.set(aut::start_state, starts_directly(kept.Mode) ? repeating : waiting);
     if (starts_directly(kept.Mode))
         return;
     const int32_t entry = kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
     automat.set(aut::start_position, link.start_position(entry, kept.Period))
         .set(aut::start_interval, kept.Period);
-}
-
-/// A drive refuses another compensation mode while its automat runs: with `started`, it is only asked for where the
-/// coupling would use it.
-void add_states(const Block& block, AutomatList& automat, bool started)
-{
-    using namespace automat_event;
-    using namespace event_attribute;
-    constexpr uint8_t end = automat_state::end;
-    const uint16_t mode = block.Internal.Mode;
-    const uint8_t after_cam = has_lead_out(mode) ? uint8_t{leading_out} : end;
-
-    // The signal only counts at the end of the state, which never comes: so it waits for the start position.
-    automat.state(waiting).events({{both_next, at_once, has_lead_in(mode) ? leading_in : repeating},
-                                   {signal_1, at_state_end, waiting},
-                                   {start_position, at_once, waiting},
-                                   {signal_2, at_once, end}});
-
-    add_lead_in(block, automat.state(leading_in), !started || has_lead_in(mode));
-    automat.events({{signal_2, at_state_end, after_cam},
-                    {before_state, at_once, repeating},
-                    {state_end, at_state_end, repeating},
-                    {signal_3, at_once, leading_out},
-                    {signal_4, at_once, end}});
-
-    add_cam(automat.state(repeating), block.Internal.Cam);
-    automat.events({{both_next, at_once, after_cam},
-                    {signal_2, at_state_end, after_cam},
-                    {before_state, at_once, repeating},
-                    {signal_3, at_once, leading_out},
-                    {signal_4, at_once, end}});
-
-    add_lead_out(block, automat.state(leading_out), !started || has_lead_out(mode));
-    automat.events({{signal_1, at_state_end, leading_in},
-                    {state_end, at_state_end, end},
-                    {signal_4, at_state_end, end},
-                    {before_state, at_once, end}});
-}
-
-/// A direct start makes no change of state, at which an update under the lock would take effect.
-void enter_factors_at_once(const Block& block, AutomatList& automat)
-{
-    const StretchedCam& cam = block.Internal.Cam;
-    automat.state(repeating).set(aut::master_factor, cam.MasterFactor, Entering::everything);
-    automat.set(aut::slave_factor, cam.SlaveFactor, Entering::everything);
 }
 
 /// Returns how far into the cam the master's value is.
@@ -195,6 +224,12 @@ AutomatStatus status_of(const Block& block)
     return word && has_program(block) ? packed_status::unpack(*word) : AutomatStatus{};
 }
 
+bool is_in(const AutomatStatus& status, Turn turn)
+{
+    const auto place = passes.find(status.state);
+    return status.runs() && place && place->turn == turn;
+}
+
 DriveBlocks drive_blocks_of(const Block& block)
 {
     return {block.Internal.SlaveLatch, fb_id::MC_KQ_CamIn, application};
@@ -211,23 +246,29 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
     block.Internal.StatusParID = blocks(dfx::bit::result_value1_ui2);
 }
 
+bool has_to_follow(const Block& block) { return Sets::has_to_follow(block); }
+
 void add_program(const Block& block, AutomatList& automat)
 {
+    const uint8_t set = Sets::next_set(block);
     automat.master(master_of(block).source());
     add_start_conditions(block, automat);
-    add_states(block, automat, false);
+    Sets::add_compensations(block, automat);
+    Sets::add_set(block, automat, set);
+    Sets::lead_to(block, automat, set, false);
     add_application_inputs(block, drive_blocks_of(block), automat.list());
     automat.reset_signals(automat_signal::all);
 }
 
 void add_update(const Block& block, AutomatList& automat)
 {
-    automat.begin_change(automat_lock::until_next_state);
     add_start_conditions(block, automat);
-    add_states(block, automat, status_of(block).status != automat_status::stopped);
+    Sets::add_compensations(block, automat);
+    Sets::update(block, automat);
     add_exit_inputs(block, drive_blocks_of(block), automat.list());
-    automat.end_change();
 }
+
+void add_stay(const Block& block, AutomatList& automat) { Sets::stay(block, automat); }
 
 void add_start(const Block& block, AutomatList& automat, bool running)
 {
@@ -239,8 +280,6 @@ void add_start(const Block& block, AutomatList& automat, bool running)
         automat.reset_signals(automat_signal::all); // nothing else takes back those of the last end
     else
         automat.reset_signals(automat_signal::all & ~enter_signal).set_signals(enter_signal);
-    if (starts_directly(block.Internal.Mode) && !running)
-        enter_factors_at_once(block, automat);
     automat.set(aut::start_distance, start_distance(block));
     if (!running)
         automat.set(aut::start_position, block.Internal.GridStart).command(ncSTART);
@@ -249,7 +288,8 @@ void add_start(const Block& block, AutomatList& automat, bool running)
 void add_end(const Block& block, AutomatList& automat)
 {
     const auto& kept = block.Internal;
-    const uint8_t signal = kept.Mode == cam_coupling_mode::direct ? end_now_signal : leave_at_cam_end_signal;
+    const uint8_t signal =
+        kept.Mode == cam_coupling_mode::direct ? leave_now_signal : leave_at_cam_end_signal;
     automat.reset_signals(automat_signal::all & ~signal).set_signals(signal);
     // Last: the drive blocks may give their signal at once, and it must not be reset.
     if (has_lead_out(kept.Mode) && kept.ExitPosition > 0 && kept.LeadOutCam.Index == cam_index::none)

@@ -1,31 +1,34 @@
-/// What `MC_KQ_CamIn` keeps in the slave's drive. Its automat waits in state 0, leads in in state 1, repeats the cam in 2 and
-/// leads out in 3; signals tell it when. Its drive blocks pack the automat's status into one word, and give the signal to
-/// leave the cam when the master is at the lead-out position.
+/// What `MC_KQ_CamIn` keeps in the slave's drive. Its automat waits in state 0, and has two sets of states that lead in,
+/// repeat the cam and lead out; signals tell it when. Its drive blocks pack the automat's status into one word, and give the
+/// signal to leave the cam when the master is at the lead-out position.
 #pragma once
 
 #include "extended_cam_in.h"
 
+#include "cam/cam_pass.h"
 #include "coupling/automat_status.h"
-#include "coupling/coupling_kind.h"
 
 namespace motion_library::extended_cam_in
 {
 
 using Block = MC_KQ_CamIn_typ;
 
-enum AutomatState : uint8_t
+inline constexpr uint8_t waiting = 0; ///< state of the automat
+
+enum Turn : uint8_t
 {
-    waiting,
     leading_in,
     repeating,
     leading_out,
-    state_count
+    turns
 };
+inline constexpr PassSets<turns> passes = {{{1, 2, 3}, {4, 5, 6}}};
+inline constexpr uint8_t state_count = 7;
 
 inline constexpr uint8_t enter_signal = automat_signal::signal_1;
 inline constexpr uint8_t leave_at_cam_end_signal = automat_signal::signal_2;
-inline constexpr uint8_t leave_now_signal = automat_signal::signal_3; ///< only the drive blocks give it
-inline constexpr uint8_t end_now_signal = automat_signal::signal_4;
+/// Ends a direct coupling; any other one gets it from the drive blocks, at the lead-out position.
+inline constexpr uint8_t leave_now_signal = automat_signal::signal_4;
 
 constexpr bool has_lead_in(uint16_t mode)
 {
@@ -50,12 +53,18 @@ bool is_loaded(const Block&);
 void note_loaded(const Block&);
 /// Returns the last status that the drive has sent. An automat with another program counts as stopped.
 AutomatStatus status_of(const Block&);
+/// Returns whether the automat runs, and what it does.
+bool is_in(const AutomatStatus&, Turn);
+/// Returns whether the automat has still to follow an update; see `TwoSets`.
+bool has_to_follow(const Block&);
 
 DriveBlocks drive_blocks_of(const Block&);
 void add_application(Block&, const DriveBlocks&, ParameterList&);
 
 void add_program(const Block&, AutomatList&);
 void add_update(const Block&, AutomatList&);
+/// Makes room for a further update.
+void add_stay(const Block&, AutomatList&);
 /// `running`: the automat is only told to enter the cam again.
 void add_start(const Block&, AutomatList&, bool running);
 void add_end(const Block&, AutomatList&);

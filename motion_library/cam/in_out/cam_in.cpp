@@ -1,11 +1,13 @@
-// MC_CamIn. Its automat waits in state 0 and repeats a cam in state 1; signal 3 ends it there after one period. A cam that
-// takes over for one period runs in state 2, which signal 1 leads to, and signal 2 leads back to state 1. State 3 is the
-// period that lies before a single one, for a master that moves backwards. Every transition but the one out of state 0 ends a
-// period, so the drive's count of them tells of periods that have ended before or between the block's looks.
+// MC_CamIn. Its automat waits in state 0 and has room for three cams: one runs, another may wait for the end of its period,
+// and the third is free for the next change (see `cam_pass.h`).
+//
+// Every transition but the one out of state 0 ends a period. So the drive's count of them tells of periods that have ended
+// before or between the block's looks.
 
 #include "cam_in_out.h"
 
 #include "cam/cam_inputs.h"
+#include "cam/cam_pass.h"
 #include "coupling/coupling.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/moves/move_target.h"
@@ -22,21 +24,25 @@ namespace motion_library
 namespace
 {
 
-/// Returns false when the lock is taken already. The end of a period opens it.
-bool lockCamInSync(uint8_t& lock) { return std::exchange(lock, 1) == 0; }
-bool unlockCamInSync(uint8_t& lock) { return std::exchange(lock, 0) != 0; }
-/// What the lock holds from the list of new scalings until the cyclic values are newer than that list.
-constexpr uint8_t change_on_its_way = 2;
+/// The places of the three cams, and the two states of each. A periodic cam only uses the first.
+constexpr uint8_t places = 3;
+constexpr uint8_t period_of(uint8_t place) { return 1 + 2 * place; }
+/// Is the period that lies before a single one, for a master that moves backwards.
+constexpr uint8_t period_before(uint8_t place) { return 2 + 2 * place; }
+constexpr uint8_t state_count = 1 + 2 * places;
+
+/// Returns the place of a state. State 0, and a shadow that has been reset, count as the first.
+constexpr uint8_t place_of(uint8_t state) { return state == 0 ? 0 : (state - 1) / 2; }
 
 struct CamIn : CouplingHooks<MC_CamIn_typ>
 {
-    enum AutomatState : uint8_t
+    static constexpr uint8_t waiting = 0; ///< state of the automat
+
+    /// The indices of the events by which a period is left.
+    enum Exit : uint8_t
     {
-        waiting,
-        repeating,
-        last_period,
-        period_before,
-        state_count
+        forwards,
+        backwards
     };
 
     /// What the block has seen of the automat. Its cyclic values need not be of one cycle, so they get time to agree.
@@ -123,19 +129,11 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         return true;
     }
 
-    static uint16_t transition_count(const Block& block)
-    {
-        return is_real(*block.SlaveLatch) ? parid::automat_transition_count
-                                          : parid::vax_automat_transition_count;
-    }
-
     static void reads(Block& block, CyclicReadRequest& request)
     {
         const DRX40AXIS_typ* slave = block.SlaveLatch;
         request.entry[0] = automat_read<uint8_t>(slave, Slot::automat_actual_state, block.StateOffset);
-        request.entry[1] =
-            automat_read<uint16_t>(slave, Slot::automat_actual_cam_index, block.CamIndexOffset);
-        request.entry[2] = {.parId = transition_count(block),
+        request.entry[1] = {.parId = transition_count(*block.SlaveLatch),
                             .size = sizeof(uint32_t),
                             .valueOffset = &block.TransitionsOffset};
     }
@@ -182,37 +180,72 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         }
     }
 
-    static AutomatList& add_cam(const Block& block, AutomatList& automat, uint8_t state)
+    // ---- The cams
+
+    static const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
+
+    /// Returns the place of the cam that was written last. It runs, or it is the next to do so.
+    static uint8_t last_written(const Block& block)
     {
-        return automat.state(state)
-            .set(aut::cam, block.CamIndex)
-            .set(aut::master_factor, block.MasterFactor)
-            .set(aut::slave_factor, block.SlaveFactor);
+        return place_of(drive_of(block).state[waiting].event[0].nextState);
     }
 
-    static void add_states(const Block& block, AutomatList& automat)
+    static CamPass pass_of(const Block& block)
+    {
+        return {block.CamIndex, block.MasterFactor, block.SlaveFactor};
+    }
+
+    static void set_exits(AutomatList& automat, uint8_t state, uint8_t next, uint8_t before)
+    {
+        automat.state(state).event(forwards).set(aut::next_state, next);
+        automat.event(backwards).set(aut::next_state, before);
+    }
+
+    /// Returns the state in which a master enters the block's cam that runs backwards.
+    static uint8_t entry_backwards(const Block& block)
+    {
+        return block.Periodic ? period_of(block.Place) : period_before(block.Place);
+    }
+
+    /// Writes the block's cam to its place.
+    static void add_cam(const Block& block, AutomatList& automat)
+    {
+        const uint8_t period = period_of(block.Place);
+        add_pass(automat, period, pass_of(block));
+        set_exits(automat, period, block.Periodic ? period : automat_state::end, entry_backwards(block));
+        if (!block.Periodic) {
+            add_pass(automat, period_before(block.Place), pass_of(block));
+            set_exits(automat, period_before(block.Place), period, automat_state::end);
+        }
+    }
+
+    /// Has the cam at another place followed by the block's.
+    static void lead_on(const Block& block, AutomatList& automat, uint8_t place)
+    {
+        const bool single =
+            drive_of(block).state[period_of(place)].event[backwards].nextState == period_before(place);
+        set_exits(automat, period_of(place), period_of(block.Place), entry_backwards(block));
+        if (single)
+            set_exits(automat, period_before(place), period_of(block.Place), entry_backwards(block));
+    }
+
+    /// Returns whether a place holds the block's cam already, and will go on repeating it.
+    static bool repeats_cam(const Block& block, uint8_t place)
+    {
+        const CamAutStateShadow& period = drive_of(block).state[period_of(place)];
+        return block.Periodic && period.event[forwards].nextState == period_of(place) &&
+               pass_in(period) == pass_of(block);
+    }
+
+    /// A running automat takes no new kinds of events.
+    static void add_kinds_of_exits(AutomatList& automat)
     {
         using namespace automat_event;
-        using namespace event_attribute;
-        using automat_state::end;
-        constexpr AutomatEvent once_more = {signal_1, at_state_end, last_period};
-        constexpr AutomatEvent repeat = {signal_2, at_state_end, repeating};
-
-        automat.forget_choice().state(waiting).events({{start_position, at_once, repeating}});
-        add_cam(block, automat, repeating)
-            .events({once_more,
-                     {both_next, at_once, period_before},
-                     {signal_3, at_state_end, end},
-                     {before_state, at_once, repeating}});
-        add_cam(block, automat, last_period)
-            .events({once_more,
-                     {both_next, at_once, repeating},
-                     repeat,
-                     {before_state, at_once, period_before},
-                     {state_end, at_state_end, end}});
-        add_cam(block, automat, period_before)
-            .events(
-                {repeat, once_more, {state_end, at_state_end, last_period}, {before_state, at_once, end}});
+        for (uint8_t state = period_of(0); state < state_count; ++state) {
+            automat.state(state).event(forwards).set(aut::type, state_end);
+            automat.set(aut::attribute, event_attribute::at_state_end);
+            automat.event(backwards).set(aut::type, before_state);
+        }
     }
 
     static uint32_t first_period_number(uint8_t start_state) { return start_state == waiting ? 1 : 0; }
@@ -221,20 +254,21 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     {
         const MasterLink link = master_of(block);
         const bool within_cam = block.StartModeLatch == cam_in_start::within_cam;
+        block.Place = last_written(block);
+        const uint8_t start_state = within_cam ? period_of(block.Place) : waiting;
+
         automat.master(link.source());
         automat.set(aut::start_position, master_start(block)).set(aut::start_interval, link.start_interval());
-        automat.set(aut::start_state, within_cam ? repeating : waiting);
+        automat.set(aut::start_state, start_state);
         automat.set(aut::start_distance, within_cam ? block.DriveMasterOffset : 0);
-        add_states(block, automat);
-
-        automat.reset_signals(automat_signal::all);
-        if (!block.Periodic)
-            automat.set_signals(automat_signal::signal_3);
+        automat.state(waiting).events(
+            {{automat_event::start_position, event_attribute::at_once, period_of(block.Place)}});
+        add_kinds_of_exits(automat);
+        add_cam(block, automat);
         end_torque_control(block, automat.list());
         automat.command(ncSTART);
-        forget_progress(block);
-        object_of(block.SlaveLatch).coupling.scalingsWait = false;
-        block.FirstPeriodNumber = block.PeriodNumber = first_period_number(within_cam ? repeating : waiting);
+        block.Progress = nothing_seen;
+        block.FirstPeriodNumber = block.PeriodNumber = first_period_number(start_state);
         return 0;
     }
 
@@ -247,12 +281,13 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     static bool runs_cam(const Block& block)
     {
-        return actual_state(block) >= repeating && actual_state(block) <= period_before;
+        return actual_state(block) != waiting && actual_state(block) < state_count;
     }
 
     static uint32_t transitions(const Block& block)
     {
-        return cyclic_value<uint32_t>(block.SlaveLatch, transition_count(block), block.TransitionsOffset)
+        return cyclic_value<uint32_t>(block.SlaveLatch, transition_count(*block.SlaveLatch),
+                                      block.TransitionsOffset)
             .value_or(block.PeriodNumber);
     }
 
@@ -261,38 +296,27 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         return static_cast<int32_t>(transitions(block) - period_number) > 0; // wraps
     }
 
-    static void forget_progress(Block& block)
-    {
-        block.Progress = nothing_seen;
-        unlockCamInSync(block.SyncLock);
-    }
-
     /// The only change is that of the cam, by a new edge.
     static uint16_t change(Block& block, AutomatList& automat, uint8_t)
     {
-        const CamAutStateShadow& old =
-            object_of(block.SlaveLatch).automat.state[block.Periodic ? repeating : last_period];
-        bool& rescales = object_of(block.SlaveLatch).coupling.scalingsWait; // perhaps for another instance
-        rescales |= old.masterFactor != block.MasterFactor || old.slaveFactor != block.SlaveFactor;
-        if (block.Periodic) {
-            add_cam(block, automat, repeating);
-        } else {
-            add_cam(block, automat, last_period);
-            add_cam(block, automat, period_before);
-        }
         const uint32_t count = transitions(block);
-        const uint32_t running =
-            count != 0 ? count : first_period_number(object_of(block.SlaveLatch).automat.startState);
+        const uint32_t running = count != 0 ? count : first_period_number(drive_of(block).startState);
         block.FirstPeriodNumber = running + 1;
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;
-        // The cam's index would not tell new scalings from the old ones.
-        if (rescales)
-            block.SyncLock = change_on_its_way;
-        else if (runs_cam(block) && automat.list().count() != 0)
-            lockCamInSync(block.SyncLock);
-        const uint8_t signal = block.Periodic ? automat_signal::signal_2 : automat_signal::signal_1;
-        automat.set_signals(signal).reset_signals(automat_signal::all & ~signal);
+
+        const uint8_t last = last_written(block);
+        block.Place = last;
+        if (repeats_cam(block, last))
+            return 0;
+        const uint8_t present = runs_cam(block) ? place_of(actual_state(block)) : last;
+        while (block.Place == last || block.Place == present)
+            block.Place = (block.Place + 1) % places;
+        add_cam(block, automat);
+        lead_on(block, automat, present);
+        if (last != present)
+            lead_on(block, automat, last);
+        automat.state(waiting).event(0).set(aut::next_state, period_of(block.Place));
         return 0;
     }
 
@@ -304,7 +328,6 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
             return;
         block.PeriodNumber = transitions(block);
         block.EndOfProfile = true;
-        unlockCamInSync(block.SyncLock);
     }
 
     /// A short cam may be over before any of its states has been read.
@@ -312,21 +335,13 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     {
         if (!runs_cam(block))
             return !block.Periodic && has_ended(block, block.FirstPeriodNumber);
-        return automat_value<uint16_t>(block.SlaveLatch, Slot::automat_actual_cam_index,
-                                       block.CamIndexOffset) == block.CamIndex;
+        return place_of(actual_state(block)) == block.Place;
     }
 
     static Wish watch(Block& block)
     {
-        // A period that has begun while the list was on its way may still have the old values.
-        const bool has_changed = block.SyncLock == change_on_its_way;
         follow_periods(block);
-        if (has_changed)
-            block.SyncLock = runs_cam(block);
-        if (block.SyncLock == 0)
-            object_of(block.SlaveLatch).coupling.scalingsWait = false;
-        if (!block.InSyncLatch && has_reached_cam(block))
-            block.InSyncLatch = lockCamInSync(block.SyncLock);
+        block.InSyncLatch = block.InSyncLatch || has_reached_cam(block);
 
         if (coupling::moves(*block.SlaveLatch))
             return {};
@@ -349,12 +364,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         block.InSync =
             shows_reached(block.InSyncLatch, block.Execute, block.InSyncShown) && phase == Phase::coupled;
         if (phase == Phase::off)
-            forget_progress(block);
-    }
-
-    static void halt(Block& block, AutomatList& automat)
-    {
-        CouplingHooks::halt(block, automat.reset_signals(automat_signal::all));
+            block.Progress = nothing_seen;
     }
 };
 

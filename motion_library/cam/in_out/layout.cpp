@@ -8,7 +8,7 @@
 namespace MC_CamIn_layout {
 using Block = MC_CamIn_typ;
     SIZE(112) AT(0, Master) AT(4, Slave) AT(8, MasterOffset) AT(12, SlaveOffset) AT(16, MasterScaling)
-    AT(20, SlaveScaling) AT(24, StartMode) AT(25, CamTableID) AT(26, MasterParID) AT(28, ErrorID) AT(32, SyncLock)
+    AT(20, SlaveScaling) AT(24, StartMode) AT(25, CamTableID) AT(26, MasterParID) AT(28, ErrorID) AT(32, Place)
     AT(36, MasterLatch) AT(40, SlaveLatch) AT(66, ErrorNumber) AT(94, State) AT(99, Execute) AT(100, InSync)
     AT(101, Busy) AT(102, CommandAborted) AT(103, Error) AT(104, EndOfProfile)
 }

@@ -44,13 +44,15 @@ constexpr std::array<Wire, 13> request_writers(BlockParameter end_parameter_set,
 
 inline constexpr uint16_t start_states[] = {state_standstill};
 
-constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, uint8_t automat_states)
+constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, uint8_t automat_states,
+                               std::span<const uint8_t> further_states = {})
 {
     return {.fb_id = fb_id,
             .axis_state = state_cam_coupling,
             .start_states = start_states,
             .stages = stages,
             .automat_states = automat_states,
+            .further_states = further_states,
             .errors = {.error_stop_at_answer = error::drive_error,
                        .start_at_rest = error::input_parameter_invalid,
                        .halt = error::drive_error}};
@@ -62,9 +64,8 @@ constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, ui
 ///     static uint16_t convert_all(Block&);                        // the inputs that an update takes over
 ///     static RequestShadow& shadow(const Block&);
 ///     static int32_t start_interval(const Block&);
-///     static uint8_t entry_state(const Block&);                   // where the start position leads after a request
 ///     static void add_event_sources(const Block&, AutomatList&);
-///     static void add_states(const Block&, AutomatList&);         // all but state 0
+///     static void add_states(const Block&, AutomatList&);         // with `add_entry`
 template <class Record, class Own>
 struct Hooks : CouplingHooks<Record>
 {
@@ -120,6 +121,17 @@ struct Hooks : CouplingHooks<Record>
         return add_lead_out_distances(block, automat.set(aut::compensation, compensation_mode::distances));
     }
 
+    /// Enters state 0, which the start position leaves for `next` after a request. The request only counts at the end of
+    /// the state, which never comes: so it waits for the start position.
+    static void add_entry(AutomatList& automat, uint8_t next)
+    {
+        using namespace automat_event;
+        using namespace event_attribute;
+        automat.state(waiting).events({{both_next, at_once, next, event_action::take_parameters},
+                                       {start_position, at_once, waiting},
+                                       {parameter_1, at_state_end, waiting}});
+    }
+
     static void clear_requests(const DriveBlocks& blocks, ParameterList& list)
     {
         blocks.set(list, start_request, 0);
@@ -128,8 +140,6 @@ struct Hooks : CouplingHooks<Record>
 
     static uint16_t program(Block& block, AutomatList& automat)
     {
-        using namespace automat_event;
-        using namespace event_attribute;
         const MasterLink link = master_of(block);
 
         automat.master(link.source());
@@ -140,11 +150,6 @@ struct Hooks : CouplingHooks<Record>
         automat.set(aut::max_master_speed, link.max_speed(block.DriveMasterSpeed));
         Own::add_event_sources(block, automat);
 
-        // The request only counts at the end of the state, which never comes: so it waits for the start position.
-        automat.state(waiting).events(
-            {{both_next, at_once, Own::entry_state(block), event_action::take_parameters},
-             {start_position, at_once, waiting},
-             {parameter_1, at_state_end, waiting}});
         Own::add_states(block, automat);
 
         if (Own::shadow(block).used != 0) { // a coupling that was aborted has sent no halt

@@ -1,13 +1,11 @@
 // MC_KQ_CamTransition. Each pass of the cam but the first has a compensation in front of it, which closes the gap that the
-// pass before has left of its interval. So new factors come into force in a state of their own, with the old gap in front
-// of the new cam; a signal sends the automat through it.
-//
-// The automat runs on while lists arrive, and its lock holds factors back but no cam. So whenever a pass ends, it has to find
-// something whole: the repeated state gets a new cam only behind the signal, and no update is sent while the signal is set.
+// pass before has left of its interval. So new factors begin with a pass of their own, with the old gap in front of the new
+// cam.
 
 #include "cam_transition.h"
 
 #include "cam/cam_lengths.h"
+#include "cam/cam_pass.h"
 #include "cam/requests/cam_exit.h"
 #include "frame/unit_conversion.h"
 
@@ -15,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 namespace motion_library::transition
@@ -28,25 +27,27 @@ using Block = MC_KQ_CamTransition_typ;
 
 enum AutomatState : uint8_t
 {
-    first_pass = waiting + 1, ///< with the lead-in
-    repeating,
-    leading_out,
-    pausing, ///< between a lead-out and the next start position
-    changing,
-    before_lead_in, ///< takes one drive unit of the lead-in's master distance
-    state_count,
-    foreign_state = state_count
+    leading_out = 3,
+    pausing = 4,        ///< between a lead-out and the next start position
+    before_lead_in = 6, ///< takes one drive unit of the lead-in's master distance
+    foreign_state = 7
 };
+
+/// The states of a pass. Either set holds one cam with its factors.
+enum Turn : uint8_t
+{
+    first, ///< with the lead-in
+    repeated,
+    changed, ///< the first one after a pass of the other set
+    turns
+};
+constexpr PassSets<turns> passes = {{{1, 2, 5}, {8, 9, 10}}};
 
 enum FurtherList : uint8_t
 {
     new_factor = first_further_list,
-    release_change,  ///< gives the signal, and the repeated state its new cam
-    withdraw_signal, ///< because the automat has left the cam
-    make_way         ///< withdraws the signal for a further update
+    stay ///< leads the automat back to the pass that it runs
 };
-
-constexpr uint8_t change_signal = automat_signal::signal_1;
 
 // ---- The drive blocks
 
@@ -55,13 +56,13 @@ constexpr auto in_cam_part = dfx::logic::result_value[0];
 constexpr ExitEvents exit_events = {.first = 1};
 
 /// The state before the lead-in is none of them: an event that rose there would be lost with the change of state.
-constexpr Wire pass_states[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
-                                {dfx::mux::max_selector_value, foreign_state},
-                                {dfx::mux::parid_input1, one},
-                                {dfx::mux::parid_input2, one},
-                                {dfx::mux::parid_input5, one},
-                                {dfx::mux::parid_input7, one},
-                                {dfx::mux::mode, select_input}};
+constexpr Wire pass_selector[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
+                                  {dfx::mux::max_selector_value, foreign_state},
+                                  {dfx::mux::parid_input1, one},
+                                  {dfx::mux::parid_input2, one},
+                                  {dfx::mux::parid_input5, one},
+                                  {dfx::mux::parid_input7, one},
+                                  {dfx::mux::mode, select_input}};
 
 constexpr auto events =
     joined(std::to_array<Wire>({{dfx::logic::parid_input1[0], in_a_pass},
@@ -80,7 +81,7 @@ constexpr Wire speed_meter[] = {{dfx::pid::gain_factor, 1.0F},
 
 constexpr DriveBlockRow transition_blocks[] = {{DriveBlockKind::arith, 1, cam_place},
                                                {DriveBlockKind::cmp, 3, cam_comparators},
-                                               {DriveBlockKind::mux, 1, pass_states},
+                                               {DriveBlockKind::mux, 1, pass_selector},
                                                {DriveBlockKind::evwr, 4, writers},
                                                {DriveBlockKind::var},
                                                {DriveBlockKind::logic, 4, events},
@@ -93,14 +94,20 @@ bool follows_speed(const Block& block) { return block.AutoFactorLatch == auto_fa
 bool measures_speed(const Block& block) { return follows_speed(block) && block.MasterParIDLatch != 0; }
 int32_t cam_length(const Block& block) { return block.MasterPeriod * block.DriveMasterFactor; }
 
-/// Returns the master factor with which a pass lasts its time at the master's present speed.
-int32_t automatic_factor(const Block& block)
+/// Returns the speed for which passes are made: that of the master, or the greatest one for a master that stands.
+float speed_for_passes(const Block& block)
 {
     const float speed =
         measures_speed(block)
             ? cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0)
             : block.MasterLatch->status.speed;
-    const float exact = speed * block.PassTime / static_cast<float>(block.MasterPeriod);
+    return std::abs(speed) < standstill_speed ? block.DriveMasterSpeed : std::abs(speed);
+}
+
+/// Returns the master factor with which a pass lasts its time.
+int32_t automatic_factor(const Block& block)
+{
+    const float exact = block.PassSpeed * block.PassTime / static_cast<float>(block.MasterPeriod);
     if (!(exact > 1))
         return 1;
     const int32_t largest = std::max(longest_master_length / block.MasterPeriod, 1);
@@ -135,9 +142,10 @@ bool take_factors(Block& block, const NamedCam& cam)
 {
     block.CamIndex = cam.index;
     block.MasterPeriod = cam.masterPeriod;
-    if (follows_speed(block))
+    if (follows_speed(block)) {
+        block.PassSpeed = std::max(block.PassSpeed, speed_for_passes(block));
         block.DriveMasterFactor = automatic_factor(block);
-    else if (!to_master_factor(block.MasterFactor, block.DriveMasterFactor))
+    } else if (!to_master_factor(block.MasterFactor, block.DriveMasterFactor))
         return false;
     int32_t length = 0;
     if (!stretch(cam.masterPeriod, block.DriveMasterFactor, length) ||
@@ -175,56 +183,16 @@ bool take_lead_out(Block& block)
     return true;
 }
 
-// ---- From the factors in force to new ones
-
-enum ChangeOver : uint8_t
-{
-    settled,
-    signal_due, ///< the drive holds new factors back
-    signalled,
-    withdrawn ///< the signal has been reset, unless the automat had taken it by then
-};
-
-/// Where the automat was seen last since the signal, as far as that tells when it takes it.
-enum Place : uint8_t
-{
-    elsewhere,
-    in_repeated_gap,
-    in_repeated_cam,
-    in_change
-};
-
-bool is_out_of_cam(uint8_t state) { return state == waiting || state == leading_out; }
-
 const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
-
-/// Moves `NextEntry` on with the master, as the drive does with its start position.
-void follow_entries(Block& block)
-{
-    const int32_t interval = drive_of(block).startInterval;
-    const int32_t beyond = block.MasterLatch->status.position - block.NextEntry; // wraps
-    if (beyond >= 0)
-        block.NextEntry += (beyond / interval + 1) * interval;
-}
-
-/// Returns whether a master axis reaches an entry before a list could be through, or has passed one that the cyclic values
-/// may not show yet.
-bool master_is_near_entry(const Block& block)
-{
-    constexpr float time_for_list = 0.25F; // s, with room for a slow bus and a slow task
-    const int32_t interval = drive_of(block).startInterval;
-    const float reach =
-        std::min(block.MasterLatch->status.speed * time_for_list, static_cast<float>(interval) / 2);
-    const int32_t ahead = block.NextEntry - block.MasterLatch->status.position;
-    return static_cast<float>(ahead) < reach ||
-           (ahead <= interval && static_cast<float>(interval - ahead) < reach / 4);
-}
 
 struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 {
     static constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::application, Stage::reads,
                                        Stage::program};
-    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamTransition, stages, state_count);
+    static constexpr CouplingKind kind =
+        kind_of(fb_id::MC_KQ_CamTransition, stages, foreign_state, passes.states[1]);
+
+    using Sets = TwoSets<CamTransition, passes>;
 
     static uint16_t convert_all(Block& block)
     {
@@ -245,11 +213,9 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         block.AutoFactorLatch = block.AutoFactorMode;
         block.DriveLeadOutPosition = 0;
         block.SpeedParID = 0;
-        block.ChangeOver = settled;
-        block.UpdateIsOpen = block.ChangesCam = block.EntryAsked = false;
-        const uint16_t error = convert_all(block);
-        block.GapInForce = block.NewGap;
-        return error;
+        block.SteadySpeed = NAN;
+        block.PassSpeed = 0;
+        return convert_all(block);
     }
 
     static void notice(Block& block) { notice_requests(block, block.EnterCam, block.LeaveCam); }
@@ -284,297 +250,193 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     static void reads(Block& block, CyclicReadRequest& request)
     {
         WithCamExit::reads(block, request);
+        if (follows_speed(block))
+            request.entry[2] = {.parId = transition_count(*block.SlaveLatch),
+                                .size = sizeof(uint32_t),
+                                .valueOffset = &block.TransitionsOffset};
         if (measures_speed(block))
-            request.entry[2] = {
+            request.entry[3] = {
                 .parId = block.SpeedParID, .size = sizeof(float), .valueOffset = &block.SpeedOffset};
     }
 
     // ---- The automat
 
     static int32_t start_interval(const Block& block) { return block.DriveMasterInterval; }
-    static uint8_t entry_state(const Block& block)
+
+    static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
+
+    static uint8_t next_set(const Block& block)
     {
-        return has(block, coupling_option::lead_in) ? before_lead_in : first_pass;
+        return passes.set_of(drive_of(block).state[before_lead_in].event[0].nextState);
     }
 
-    /// Returns whether a lead-in that follows the lead-out at once would miss the intervals.
-    static bool needs_pause(const Block& block)
+    static uint8_t entry_to(const Block& block, uint8_t set)
+    {
+        return has(block, coupling_option::lead_in) ? uint8_t{before_lead_in} : state_of(set, first);
+    }
+
+    /// A lead-in that followed the lead-out at once would mostly miss the intervals.
+    static uint8_t after_lead_out(const Block& block, uint8_t set)
     {
         const int64_t way = int64_t{block.DriveLeadOutMaster} + block.DriveLeadInMaster + cam_length(block);
-        return way % block.DriveMasterInterval != 0;
+        return way % block.DriveMasterInterval != 0 ? uint8_t{pausing} : entry_to(block, set);
     }
 
-    static void add_gap(AutomatList& automat, Block::Gap gap)
+    static CamPass pass_with(const Block& block, Turn turn, Block::Gap gap)
     {
-        automat.set(aut::master_distance, gap.Master).set(aut::slave_distance, gap.Slave);
+        CamPass pass = {block.CamIndex, block.DriveMasterFactor, block.DriveSlaveFactor};
+        if (turn == first)
+            pass.entryDistance = block.DriveLeadInEntry;
+        if (turn == first && has(block, coupling_option::lead_in)) {
+            pass.masterDistance = block.DriveLeadInMaster - 1;
+            pass.slaveDistance = block.DriveLeadInSlave;
+        } else if (turn != first && has(block, coupling_option::transitions)) {
+            pass.masterDistance = gap.Master;
+            pass.slaveDistance = gap.Slave;
+        }
+        return pass;
     }
 
-    /// The values that an update may change, for each of the three states with the cam.
-    static void add_first_pass(const Block& block, AutomatList& automat)
+    static bool holds_inputs(const Block& block, uint8_t set)
     {
-        add_cam(block, automat.state(first_pass)).set(aut::entry_distance, block.DriveLeadInEntry);
-        if (has(block, coupling_option::lead_in))
-            add_gap(automat, {block.DriveLeadInMaster - 1, block.DriveLeadInSlave});
+        const auto& states = drive_of(block).state;
+        return pass_in(states[state_of(set, first)]) == pass_with(block, first, {}) &&
+               pass_in(states[state_of(set, repeated)]) == pass_with(block, repeated, block.NewGap);
     }
 
-    static void add_later_pass(const Block& block, AutomatList& automat, uint8_t state)
+    static void add_set(const Block& block, AutomatList& automat, uint8_t set)
     {
-        add_cam(block, automat.state(state));
-        if (has(block, coupling_option::transitions))
-            add_gap(automat, state == changing ? block.GapInForce : block.NewGap);
+        const CamAutStateShadow& before = drive_of(block).state[state_of(other_set(set), repeated)];
+        const Block::Gap old_gap = {before.compMasterDistance, before.compSlaveDistance};
+        add_pass(automat, state_of(set, first), pass_with(block, first, {}));
+        add_pass(automat, state_of(set, repeated), pass_with(block, repeated, block.NewGap));
+        add_pass(automat, state_of(set, changed), pass_with(block, changed, old_gap));
     }
 
-    static void end_pass_state(const Block& block, AutomatList& automat, uint16_t compensated_by,
-                               AutomatEvent own)
+    /// The table of what leads where.
+    static void lead_to(const Block& block, AutomatList& automat, uint8_t set, bool stays)
     {
         using namespace automat_event;
         using namespace event_attribute;
         const uint8_t after_cam = has(block, coupling_option::lead_out) ? uint8_t{leading_out} : waiting;
-        automat.set(aut::compensation,
-                    has(block, compensated_by) ? compensation_mode::distances : compensation_mode::none);
-        automat.events({{parameter_3, at_state_end, after_cam}, {parameter_2, at_once, after_cam}, own});
+        for (const uint8_t each : {other_set(set), set}) {
+            for (const Turn turn : {repeated, first, changed}) {
+                const bool leaves = turn == first && block.DriveState7Selector > 0;
+                const bool repeats = stays || each == set;
+                const uint8_t next = repeats ? state_of(each, repeated) : state_of(set, changed);
+                automat.state(state_of(each, turn))
+                    .events({{parameter_3, at_state_end, after_cam},
+                             {parameter_2, at_once, after_cam},
+                             {state_end, at_state_end, leaves ? uint8_t{foreign_state} : next}});
+            }
+        }
+        automat.state(before_lead_in).events({{state_end, at_state_end, state_of(set, first)}});
+        add_entry(automat, entry_to(block, set));
+        if (!has(block, coupling_option::lead_out))
+            return;
+        const uint8_t again =
+            stays ? uint8_t{pausing} : after_lead_out(block, set); // a pause is always right
+        automat.state(leading_out)
+            .events({{parameter_1, at_state_end, again, event_action::take_parameters},
+                     {state_end, at_state_end, waiting}});
     }
 
     static void add_states(const Block& block, AutomatList& automat)
     {
         using namespace automat_event;
-        using namespace event_attribute;
-        using event_action::take_parameters;
-
+        for (const auto& states : passes.states) {
+            for (uint8_t turn = first; turn < turns; ++turn) {
+                const uint16_t option =
+                    turn == first ? coupling_option::lead_in : coupling_option::transitions;
+                automat.state(states[turn])
+                    .set(aut::compensation,
+                         has(block, option) ? compensation_mode::distances : compensation_mode::none);
+            }
+        }
         automat.state(before_lead_in).set(aut::cam, cam_index::line).set(aut::slave_factor, 0);
-        automat.events({{state_end, at_state_end, first_pass}});
-
-        add_first_pass(block, automat);
-        end_pass_state(block, automat, coupling_option::lead_in,
-                       {state_end, at_state_end, block.DriveState7Selector > 0 ? foreign_state : repeating});
-
-        add_later_pass(block, automat, repeating);
-        end_pass_state(block, automat, coupling_option::transitions,
-                       {signal_1, at_state_end, changing, take_parameters});
-
         if (has(block, coupling_option::lead_out)) {
-            const uint8_t again = needs_pause(block) ? uint8_t{pausing} : entry_state(block);
             add_lead_out_curve(block, automat.state(leading_out));
-            automat.events(
-                {{parameter_1, at_state_end, again, take_parameters}, {state_end, at_state_end, waiting}});
-
-            automat.state(pausing)
-                .set(aut::cam, cam_index::line)
-                .set(aut::master_factor, block.DriveMasterInterval);
-            automat.set(aut::slave_factor, 0).events({{start_position, at_once, before_lead_in}});
+            automat.state(pausing).set(aut::cam, cam_index::line).set(aut::slave_factor, 0);
+            automat.set(aut::master_factor, block.DriveMasterInterval)
+                .events({{start_position, event_attribute::at_once, before_lead_in}});
         }
-        if (has(block, coupling_option::transitions)) {
-            add_later_pass(block, automat, changing);
-            end_pass_state(block, automat, coupling_option::transitions,
-                           {state_end, at_state_end, repeating});
-            if (shadow(block).used != 0) // a coupling may have ended with its signal set
-                automat.reset_signals(change_signal);
-        }
+        const uint8_t set = next_set(block);
+        add_set(block, automat, set);
+        lead_to(block, automat, set, false);
     }
 
     // ---- Changes while it runs
 
-    static void begin_change(const Block& block, AutomatList& automat)
+    static void add_update(const Block& block, AutomatList& automat)
     {
-        automat.begin_change(has(block, coupling_option::transitions) ? automat_lock::until_action
-                                                                      : automat_lock::until_next_state);
-    }
-
-    /// Returns whether the automat has something new. The old gap alone is nothing new: only a change uses it.
-    static bool end_change(const Block& block, AutomatList& automat)
-    {
-        if (automat.list().count() != 0 && has(block, coupling_option::transitions))
-            add_later_pass(block, automat, changing);
-        return automat.end_change();
-    }
-
-    /// With transitions the cam follows later, with `release_change`.
-    static void add_repeated_pass(const Block& block, AutomatList& automat)
-    {
-        if (!has(block, coupling_option::transitions))
-            return add_later_pass(block, automat, repeating);
-        automat.state(repeating)
-            .set(aut::master_factor, block.DriveMasterFactor)
-            .set(aut::slave_factor, block.DriveSlaveFactor);
-        add_gap(automat, block.NewGap);
-    }
-
-    static bool add_update(const Block& block, AutomatList& automat)
-    {
-        begin_change(block, automat);
-        add_first_pass(block, automat);
-        add_repeated_pass(block, automat);
         if (has(block, coupling_option::lead_out)) {
+            automat.begin_change(automat_lock::until_next_state);
             add_lead_out_distances(block, automat.state(leading_out));
-            automat.event(0).set(aut::next_state, needs_pause(block) ? pausing : first_pass);
-            automat.state(pausing).set(aut::master_factor, block.DriveMasterInterval);
+            automat.state(pausing).set(aut::master_factor, block.DriveMasterInterval).end_change();
         }
-        const bool changed = end_change(block, automat);
+        Sets::update(block, automat);
         add_exit_position(block, drive_blocks(block), automat.list());
-        return changed;
     }
 
-    static bool add_factor(const Block& block, AutomatList& automat)
+    // ---- The automatic factor
+
+    /// A greater speed counts at once, and a lesser one when it has stayed the same for an interval: a pass may last longer
+    /// than asked, but the slave is never hurried.
+    static void follow_speed(Block& block)
     {
-        begin_change(block, automat);
-        automat.state(first_pass).set(aut::master_factor, block.DriveMasterFactor);
-        add_repeated_pass(block, automat);
-        return end_change(block, automat);
+        constexpr float same = 0.1F;
+        const float speed = speed_for_passes(block);
+        const uint32_t transitions =
+            cyclic_value<uint32_t>(block.SlaveLatch, transition_count(*block.SlaveLatch),
+                                   block.TransitionsOffset)
+                .value_or(0);
+        if (!(std::abs(speed - block.SteadySpeed) <= same * std::abs(block.SteadySpeed))) {
+            block.SteadySpeed = speed;
+            block.SteadySince = transitions;
+        }
+        const bool steady = transitions - block.SteadySince >= 2; // there is an interval between them
+        if (steady || speed > block.PassSpeed)
+            block.PassSpeed = speed;
     }
 
-    /// Returns whether it has given the signal. Out of the cam, the next entry takes the new factors, and a signal would
-    /// bring the old gap back after that.
-    static bool add_release(Block& block, AutomatList& automat)
-    {
-        const uint8_t state = actual_state(block);
-        block.LastPlace = state == changing ? in_change : elsewhere;
-        if (!is_out_of_cam(state))
-            automat.set_signals(change_signal);
-        automat.state(repeating).set(aut::cam, drive_of(block).state[changing].camDataIndex);
-        return !is_out_of_cam(state);
-    }
-
-    /// State and cam type need not be of one cycle, so the repeated cam counts only behind its gap.
-    static Place place_of(const Block& block, uint8_t before)
-    {
-        const uint8_t state = actual_state(block);
-        if (state != repeating)
-            return state == changing ? in_change : elsewhere;
-        if (compensates(block))
-            return in_repeated_gap;
-        return before == in_repeated_gap || before == in_repeated_cam ? in_repeated_cam : elsewhere;
-    }
-
-    /// Returns whether the automat has taken the signal. A slow task may miss the state of the change itself.
-    static bool has_changed_over(Block& block)
-    {
-        const Place now = place_of(block, block.LastPlace);
-        const uint8_t before = std::exchange(block.LastPlace, now);
-        const bool pass_has_ended = before == in_repeated_cam && block.ChangeOver == signalled;
-        return now != before && (now == in_change || pass_has_ended);
-    }
-
-    static void settle(Block& block)
-    {
-        block.ChangeOver = settled;
-        block.ChangesCam = false;
-        block.GapInForce = block.SentGap;
-    }
-
-    static Wish follow_change(Block& block)
-    {
-        if (block.ChangeOver == settled)
-            return {};
-        const bool out_of_cam = is_out_of_cam(actual_state(block));
-        if (block.ChangeOver == signal_due && (!out_of_cam || block.ChangesCam))
-            return Wish::list(release_change);
-        if (block.ChangeOver == signalled && out_of_cam)
-            return Wish::list(withdraw_signal, ListKind::movement_no_shadows);
-        if (out_of_cam || has_changed_over(block))
-            settle(block);
-        return {};
-    }
-
-    /// Returns whether the automat might enter the cam while a list is on its way. Nothing would tell then whether the
-    /// entry has taken the new factors.
-    static bool may_enter_soon(const Block& block)
-    {
-        const uint8_t state = actual_state(block);
-        if (!has(block, coupling_option::transitions) || !is_out_of_cam(state) ||
-            (!block.EntryAsked && block.StartParIDLatch == 0) || !master_of(block).is_axis() ||
-            stands(*block.MasterLatch))
-            return false;
-        return state == leading_out || master_is_near_entry(block);
-    }
-
-    static Wish follow_speed(Block& block)
+    static Wish wish_for_factor(Block& block)
     {
         // An update that waits may have been converted already.
-        if (!follows_speed(block) || block.ChangeOver != settled || edge::waits(block.UpdateLatch) ||
-            may_enter_soon(block))
+        if (!follows_speed(block) || Sets::has_to_follow(block) || edge::waits(block.UpdateLatch))
             return {};
+        const int32_t old = drive_of(block).state[state_of(next_set(block), repeated)].masterFactor;
         block.DriveMasterFactor = automatic_factor(block);
         block.NewGap.Master = block.DriveMasterInterval - cam_length(block);
-        return block.DriveMasterFactor != block.SentMasterFactor ? Wish::list(new_factor) : Wish{};
-    }
-
-    static void show_update(Block& block)
-    {
-        if (block.ChangeOver != signal_due && std::exchange(block.UpdateIsOpen, false))
-            block.ParametersUpdated = !edge::waits(block.UpdateLatch);
-    }
-
-    /// Another cam waits while the next change of state is one that takes no new factors: it would run with those of the
-    /// old one. For the same reason its signal is not withdrawn for a further update.
-    static bool holds_update_back(const Block& block)
-    {
-        if (!has(block, coupling_option::transitions))
-            return false;
-        const uint8_t state = actual_state(block);
-        const bool other_cam = cam_index_of(block.CamTableID).value_or(block.CamIndex) !=
-                               drive_of(block).state[repeating].camDataIndex;
-        return block.ChangesCam || may_enter_soon(block) ||
-               (other_cam && state != repeating && !is_out_of_cam(state));
+        return block.DriveMasterFactor != old ? Wish::list(new_factor) : Wish{};
     }
 
     static Wish watch(Block& block)
     {
-        const uint8_t state = actual_state(block);
-        block.EntryAsked = block.EntryAsked && is_out_of_cam(state);
-        follow_entries(block);
-        Wish wish = follow_change(block);
-        show_update(block);
-        if (wish.what == Wish::For::nothing)
-            wish = holds_update_back(block) ? watch_commands(block) : Hooks::watch(block);
-        if (wish.id == update && block.ChangeOver == signalled)
-            return Wish::list(make_way, ListKind::movement_no_shadows);
+        if (follows_speed(block))
+            follow_speed(block);
+        Wish wish = Hooks::watch(block);
         if (wish.id == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
             return Wish::halt(error::init_axis_coupling_active);
-        return wish.what == Wish::For::nothing ? follow_speed(block) : wish;
+        if (wish.id == update && Sets::has_to_follow(block))
+            return Wish::list(stay);
+        return wish.what == Wish::For::nothing ? wish_for_factor(block) : wish;
     }
 
     static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
     {
-        block.ListChangesAutomat = false;
         switch (wanted) {
-        case update: block.ListChangesAutomat = add_update(block, automat); break;
-        case new_factor: block.ListChangesAutomat = add_factor(block, automat); break;
-        case release_change: block.ListChangesAutomat = add_release(block, automat); break;
-        case make_way:
-        case withdraw_signal: automat.reset_signals(change_signal); break;
+        case update:
+        case new_factor: add_update(block, automat); break;
+        case stay: Sets::stay(block, automat); break;
         default: add_commands(block, automat.list()); break;
         }
         return 0;
     }
 
-    static void sent(Block& block, uint8_t wanted)
-    {
-        block.EntryAsked = block.EntryAsked || (wanted == commands && edge::waits(block.StartLatch));
-        Hooks::sent(block, wanted);
-        if (wanted == list_id::program || wanted == update || wanted == new_factor) {
-            block.SentMasterFactor = block.DriveMasterFactor;
-            block.SentGap = block.NewGap;
-        }
-    }
-
     static Wish taken(Block& block, uint8_t wanted)
     {
-        const CamAutParShadow& drive = drive_of(block);
-        if (wanted == list_id::program) {
-            block.NextEntry = drive.startPosition;
-        } else if (wanted == release_change && block.ListChangesAutomat) {
-            block.ChangeOver = signalled;
-        } else if (wanted == make_way) {
-            block.ChangeOver = withdrawn;
-        } else if (wanted == release_change || wanted == withdraw_signal) {
-            settle(block);
-        } else if (wanted != commands && has(block, coupling_option::transitions) &&
-                   (block.ListChangesAutomat || block.ChangeOver == withdrawn)) {
-            block.ChangeOver = signal_due;
-            block.ChangesCam = drive.state[changing].camDataIndex != drive.state[repeating].camDataIndex;
-        }
-        block.UpdateIsOpen = block.UpdateIsOpen || wanted == update;
-        show_update(block);
+        if (wanted == update)
+            block.ParametersUpdated = !edge::waits(block.UpdateLatch);
         return {};
     }
 
@@ -583,11 +445,10 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     static void show(Block& block, Phase phase)
     {
         const uint8_t state = show_activity(block, phase);
-        const bool later_pass = state == repeating || state == changing;
-        const bool in_pass = later_pass || state == first_pass;
-        block.InCam = in_pass && !compensates(block);
-        block.InTransition = later_pass && !block.InCam;
-        block.InLeadIn = (state == first_pass && !block.InCam) || state == before_lead_in;
+        const auto pass = passes.find(state);
+        block.InCam = pass && !compensates(block);
+        block.InTransition = pass && pass->turn != first && !block.InCam;
+        block.InLeadIn = (pass && pass->turn == first && !block.InCam) || state == before_lead_in;
         block.InLeadOut = state == leading_out;
         block.InSync = block.InCam || block.InTransition;
         block.SpareStatus = false;

@@ -191,12 +191,14 @@ TEST_F(TransitionLists, TheAutomaticFactorFollowsTheSpeed)
     EXPECT_EQ(value(519), 3);
     EXPECT_EQ(value(511), 360);
 
+    manager.lists.clear();
     vax.status.speed = 500;
     run();
-    EXPECT_EQ(
-        last_list(),
-        (Entries{
-            {527, 2}, {507, 1}, {519, 1}, {507, 2}, {519, 1}, {511, 1080}, {507, 5}, {519, 1}, {527, 0}}));
+    EXPECT_TRUE(manager.lists.empty()) << "it may not last";
+    vax.status.speed = 1400;
+    run();
+    ASSERT_EQ(manager.lists.size(), 1U);
+    EXPECT_EQ(value(519), 4);
     EXPECT_FALSE(block.ParametersUpdated);
 }
 

@@ -46,7 +46,7 @@ TEST_F(DwellLists, TheDriveBlocksAreCreatedOnce)
     ASSERT_EQ(manager.lists.size(), 3U) << "cyclic reads, drive blocks, program";
     EXPECT_EQ(manager.lists[1].entries.size(), 58U);
     const SentList program = manager.lists[2];
-    EXPECT_EQ(program.entries.size(), 80U);
+    EXPECT_EQ(program.entries.size(), 117U);
     for (const auto& [parameter, value] : Entries{{194, 255},
                                                   {503, 412},
                                                   {504, 900},
@@ -87,9 +87,25 @@ TEST_F(DwellLists, PulsesDuringAListAreServedInTurn)
     call(MC_KQ_CamDwell, dwell);
 
     ASSERT_EQ(manager.lists.size(), 2U);
-    EXPECT_EQ(
-        entries_of(manager.lists[0]),
-        (Entries{{527, 2}, {507, 1}, {520, 3}, {507, 3}, {520, 3}, {527, 0}, {exit_position, real(150)}}));
+    EXPECT_EQ(entries_of(manager.lists[0]),
+              // Both states get the new pass in the free set, and then the dwell and the start lead there.
+              (Entries{{507, 5},
+                       {509, 3},
+                       {520, 3},
+                       {511, 100},
+                       {512, 50},
+                       {507, 6},
+                       {509, 3},
+                       {520, 3},
+                       {507, 2},
+                       {508, 0},
+                       {515, 6},
+                       {508, 1},
+                       {515, 6},
+                       {507, 0},
+                       {508, 0},
+                       {515, 5},
+                       {exit_position, real(150)}}));
     EXPECT_EQ(last_list(), (Entries{{start_variable, 1}, {end_variable, 1}}));
     EXPECT_FALSE(dwell.ParametersUpdated);
 }

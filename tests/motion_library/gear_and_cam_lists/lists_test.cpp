@@ -178,10 +178,10 @@ TEST_F(GearAndCamLists, TheProgramOfTheCamItsChangesAndItsHalt)
     call(MC_CamIn, cam);
     EXPECT_EQ(object.axisState, state_cam_coupling);
     const Entries program = last_list();
-    ASSERT_EQ(program.size(), 69U);
-    EXPECT_EQ(Entries(program.begin() + 5, program.begin() + 10),
+    ASSERT_EQ(program.size(), 58U);
+    EXPECT_EQ(Entries(program.begin() + 8, program.begin() + 13),
               (Entries{{920, 1}, {527, 0}, {503, 412}, {504, 1000}, {505, 1}}));
-    EXPECT_EQ(Entries(program.end() - 2, program.end()), (Entries{{518, 15}, {502, 260}}));
+    EXPECT_EQ(program.back(), std::pair(502, 260));
 
     const auto change_to = [&](uint8_t table_id) {
         cam.Execute = false;
@@ -192,13 +192,31 @@ TEST_F(GearAndCamLists, TheProgramOfTheCamItsChangesAndItsHalt)
         return last_list();
     };
     cam.SlaveScaling = -2.5F;
-    EXPECT_EQ(change_to(cam_in_table::line_periodic), (Entries{{507, 1}, {520, -3}, {516, 2}, {518, 13}}));
-    EXPECT_EQ(change_to(cam_in_table::line_once),
-              (Entries{{507, 2}, {520, -3}, {507, 3}, {520, -3}, {516, 1}, {518, 14}}));
+    // Each change fills a place that is free, and then leads there from those that are not.
+    EXPECT_EQ(change_to(cam_in_table::line_periodic), (Entries{{507, 3},
+                                                               {509, 65535},
+                                                               {520, -3},
+                                                               {508, 0},
+                                                               {515, 3},
+                                                               {508, 1},
+                                                               {515, 3},
+                                                               {507, 1},
+                                                               {508, 0},
+                                                               {515, 3},
+                                                               {508, 1},
+                                                               {515, 3},
+                                                               {507, 0},
+                                                               {508, 0},
+                                                               {515, 3}}));
+    EXPECT_EQ(
+        change_to(cam_in_table::line_once),
+        (Entries{{507, 5},     {509, 65535}, {520, -3}, {508, 0}, {515, 255}, {508, 1},   {515, 6}, {507, 6},
+                 {509, 65535}, {520, -3},    {508, 0},  {515, 5}, {508, 1},   {515, 255}, {507, 3}, {508, 0},
+                 {515, 5},     {508, 1},     {515, 6},  {507, 0}, {508, 0},   {515, 5}}));
 
     cam.Master = &axis;
     call(MC_CamIn, cam);
-    EXPECT_EQ(last_list(), (Entries{{518, 15}, {1009, real(100'000)}}));
+    EXPECT_EQ(last_list(), (Entries{{1009, real(100'000)}}));
 }
 
 TEST_F(GearAndCamLists, TheFirstStartOfTheCamEndsTorqueControl)

@@ -29,7 +29,8 @@ struct CamMachine : CoupledMachine
         EXPECT_EQ(download_cam(plc, *slave.axis, slope, line_cam(1000, 500)), 0);
         block.Master = master;
         block.Slave = slave;
-        block.MaxMasterSpeed = master_speed / static_cast<float>(setup.master_axis.units);
+        if constexpr (requires { block.MaxMasterSpeed; })
+            block.MaxMasterSpeed = master_speed / static_cast<float>(setup.master_axis.units);
         use(block, task_class);
     }
     ~CamMachine() { plc.stop(); }

@@ -198,6 +198,42 @@ TEST(CamTransition, APassLastsItsTimeAtEverySpeed)
     }
 }
 
+TEST(CamTransition, NoPassIsHurriedWhileTheMasterChangesItsSpeed)
+{
+    for (const uint16_t master_par_id : {uint16_t{0}, parid::vax_position}) {
+        SCOPED_TRACE(master_par_id);
+        Machine m(plain, {.slave_axis = {.acceleration_limit = 1e6F}});
+        m.block.MasterParID = master_par_id;
+        m.block.CamTableID = cam_table_id::line;
+        m.block.SlaveFactor = 300;
+        m.block.MasterInterval = 4000;
+        m.block.SlaveInterval = 1000;
+        m.block.CouplingOptions = coupling_option::transitions;
+        m.block.AutoFactorMode = auto_factor_mode::by_speed;
+        m.block.AutoFactorTime = 0.3F;
+        m.block.MaxMasterSpeed = 3000;
+        m.block.EnterCam = true;
+        m.enable();
+        int pass = 0; // in cycles
+        int shortest = 10'000;
+        m.plc.program(1, [&] {
+            if (!m.block.InCam && pass != 0)
+                shortest = std::min(shortest, pass);
+            pass = m.block.InCam ? pass + 1 : 0;
+        });
+        for (int round = 0; round < 24; ++round) {
+            SCOPED_TRACE(round);
+            m.master.acceleration = round % 2 != 0 ? 1000.F : 20'000.F;
+            m.run_at(m.master, 3000);
+            m.plc.cycles(3000 + 317 * round); // so that it stops at any place
+            EXPECT_GE(shortest, 240);
+            m.run_at(m.master, 1000);
+            m.stop(m.master);
+        }
+        m.expect_no_trouble(8);
+    }
+}
+
 TEST(CamTransition, ParametersOfTheDriveEnterAndLeaveTheCam)
 {
     Machine m(plain, {.master = MasterOn::other_drive});
