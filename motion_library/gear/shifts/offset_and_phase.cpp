@@ -45,7 +45,7 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
 
     static void notice(Block& block, bool listens)
     {
-        Base::notice(block, listens);
+        Base::note_start_edge(block, listens);
         edge::note(block.VelocityLatch, block.VelocityShift);
         if (!listens || !Base::at_velocity(block) || Base::by_parameter(block))
             edge::take(block.VelocityLatch);
@@ -101,7 +101,7 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
     {
         if (block.RelativeLatch == shift_output::since_start)
             note_reference(block, request);
-        Base::sent(block, request);
+        Base::take_target(block, request);
         block.RunsAtVelocity = request == Request::run;
         if (block.RunsAtVelocity) {
             edge::take(block.VelocityLatch);
@@ -115,13 +115,13 @@ struct ShiftFunction : TargetShift<Shift_typ<which>, ShiftFunction<which>>
             return Request::run;
         if (block.RunsAtVelocity)
             return block.VelocityShift ? Request::none : Request::stop_running;
-        return Base::watch(block);
+        return Base::start_or_watch_rest(block);
     }
 
     static void run(Block& block)
     {
         Base::rest_edge(block, block.VelocityLatch, block.VelocityShift);
-        Base::run(block, block.OutputReference);
+        Base::run_and_show(block, block.OutputReference);
     }
 };
 

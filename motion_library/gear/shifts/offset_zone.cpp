@@ -43,6 +43,10 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
 
     static uint16_t generator_mode(const Block&) { return in_master_zone; }
 
+    static void notice(Block& block, bool listens) { note_start_edge(block, listens); }
+    static void sent(Block& block, Request request) { take_target(block, request); }
+    static Request watch(Block& block) { return start_or_watch_rest(block); }
+
     /// The other offset blocks write the same generator, so nothing is known of it at `Enable`.
     static uint16_t take_inputs(Block& block)
     {
@@ -84,4 +88,7 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
 } // namespace
 } // namespace motion_library::shift
 
-void MC_KQ_OffsetZone(MC_KQ_OffsetZone_typ* block) { motion_library::shift::OffsetZone::run(*block, 0); }
+void MC_KQ_OffsetZone(MC_KQ_OffsetZone_typ* block)
+{
+    motion_library::shift::OffsetZone::run_and_show(*block, 0);
+}

@@ -5,6 +5,8 @@
 ///     static uint16_t generator_mode(const Block&);
 ///     static uint16_t add_limits(Block&, const DriveBlocks&, ParameterList&, Request, const ModuloRecord& units,
 ///                                uint16_t& master_source);    // all that precedes the target
+///
+/// Its hooks `notice`, `sent` and `watch` call `note_start_edge`, `take_target` and `start_or_watch_rest`.
 #pragma once
 
 #include "frame/axis_rest.h"
@@ -72,7 +74,8 @@ struct TargetShift : ShiftHooks<Record>
         block.ShiftDone = false;
     }
 
-    static void notice(Block& block, bool listens)
+    /// Notes an edge of `StartShift`, with the shift that it brings.
+    static void note_start_edge(Block& block, bool listens)
     {
         const bool rises = block.StartShift && (block.StartLatch & edge::level) == 0;
         if (rises && listens && has_target(block))
@@ -195,7 +198,8 @@ struct TargetShift : ShiftHooks<Record>
         }
     }
 
-    static void sent(Block& block, Request request)
+    /// The target of the list that was sent is the generator's now.
+    static void take_target(Block& block, Request request)
     {
         if (request == Request::initialise || request == Request::start)
             block.Target = block.NextTarget;
@@ -214,7 +218,8 @@ struct TargetShift : ShiftHooks<Record>
 
     // ---- Watching
 
-    static Request watch(Block& block)
+    /// Returns the start that waits, or else notes whether the shift has come to rest.
+    static Request start_or_watch_rest(Block& block)
     {
         if (edge::waits(block.StartLatch))
             return Request::start;
@@ -230,7 +235,7 @@ struct TargetShift : ShiftHooks<Record>
     }
 
     /// One call of the block. `ActualShift` counts from `reference`, as it is after the call.
-    static void run(Block& block, const int32_t& reference)
+    static void run_and_show(Block& block, const int32_t& reference)
     {
         rest_edge(block, block.StartLatch, block.StartShift);
         run_shift<Own>(block);
