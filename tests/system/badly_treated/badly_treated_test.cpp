@@ -60,14 +60,8 @@ public:
     {
         machine_.equip_slave_drive();
         operator_.choose_blocks();
-        if (!dice_.one_in(8)) {
-            MC_MoveVelocity_typ& run = master_.axis.run;
-            run = {.Axis = master_,
-                   .Velocity = dice_.between(300, top_speed),
-                   .Acceleration = ramp,
-                   .Deceleration = ramp};
-            machine_.raise(run.Execute);
-        }
+        if (!dice_.one_in(8))
+            drive_master();
         treat_badly();
         if (!diary_.has_fault())
             put_in_order();
@@ -83,12 +77,42 @@ private:
         sync_.watch(counts ? operator_.shown_sync() : ShownSync{}, master_.travel(), slave_.travel());
     }
 
+    void drive_master()
+    {
+        MC_MoveVelocity_typ& run = master_.axis.run;
+        run = {.Axis = master_,
+               .Velocity = dice_.between(300, top_speed),
+               .Acceleration = ramp,
+               .Deceleration = ramp};
+        diary_.note("the master sets off");
+        machine_.raise(run.Execute);
+    }
+
+    /// Only a master that stands and that nobody follows takes another position.
+    void home_master()
+    {
+        if (dice_.one_in(2))
+            stop(master_);
+        MC_Home_typ& home = master_.axis.home;
+        diary_.note("the master is homed");
+        home.Position = dice_.between(0, 500);
+        machine_.raise(home.Execute);
+        plc_.run_until([&] { return !home.Busy; }, 50ms);
+        ++diary_.tally["homing of the master: " + (home.Done ? "success" : std::to_string(home.ErrorID))];
+    }
+
     void treat_badly()
     {
         diary_.note("the round begins");
         operator_.mood = Operator::Mood::pressing;
         for (int part = 0; part < 4 && !diary_.has_fault(); ++part) {
             plc_.cycles(1 + dice_.below(600));
+            if (dice_.one_in(3))
+                home_master();
+            if (dice_.one_in(3)) {
+                plc_.cycles(dice_.below(100));
+                drive_master();
+            }
             WatchedAxis& victim = dice_.one_in(3) ? master_ : slave_;
             if (dice_.one_in(8))
                 stop_and_wait(victim);

@@ -267,9 +267,7 @@ void TreatedMachine::revive(WatchedAxis& watched)
     plc.run_until([&] { return !axis.reset.Busy; }, 200ms);
     if (axis.power.Error)
         raise(axis.power.Enable);
-    // A homing would make a coupled slave jump, so the master gets none here.
-    if (plc.run_until([&] { return axis.power.Status; }, 200ms) && axis.axis->homing.homed == 0 &&
-        &axis == &slave)
+    if (plc.run_until([&] { return axis.power.Status; }, 200ms) && axis.axis->homing.homed == 0)
         raise(axis.home.Execute);
 }
 
