@@ -19,7 +19,7 @@ namespace
 /// Bits of the autotuning modes that leave the axis its state: the controller stays on in them.
 constexpr uint16_t controller_stays_on = 0x24;
 /// Blocks that set the state themselves when they stop the axis.
-constexpr uint16_t stopping_blocks[] = {fb_id::MC_Stop, fb_id::MC_Power, fb_id::MC_GearInPos};
+constexpr uint16_t stopping_blocks[] = {fb_id::MC_Stop, fb_id::MC_Power};
 
 /// The drive does something that no block asked for: the block that commanded the axis finds itself aborted.
 void take_command_away(McObj& object)

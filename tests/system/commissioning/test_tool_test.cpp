@@ -187,6 +187,33 @@ TEST_F(Commissioning, AGearEndsWhenTheToolStopsItsSlave)
     EXPECT_EQ(state_of(slave), plcopen_state::standstill);
 }
 
+/// This block stops its slave itself when it cannot catch up: that is no reason to overlook a stop of the tool.
+TEST_F(Commissioning, AGearInPositionEndsWhenTheToolStopsItsSlave)
+{
+    MC_GearInPos_typ gear{.Master = master,
+                          .Slave = slave,
+                          .RatioNumerator = 1,
+                          .RatioDenominator = 1,
+                          .MasterSyncPosition = 2000,
+                          .SlaveSyncPosition = 1000,
+                          .MasterStartDistance = 1500,
+                          .Velocity = 50'000,
+                          .Acceleration = 50'000,
+                          .MasterMaxVelocity = 2000};
+    use(gear);
+    gear.Execute = true;
+    plc.run(200ms);
+    run_at(master, 1000);
+    ASSERT_TRUE(until([&] { return gear.InSync; })) << gear.ErrorID;
+    ASSERT_NO_FATAL_FAILURE(tool.take());
+    EXPECT_TRUE(gear.InSync);
+    ASSERT_NO_FATAL_FAILURE(tool.give_back());
+    plc.cycles(2);
+    EXPECT_FALSE(gear.InSync);
+    EXPECT_TRUE(gear.CommandAborted);
+    EXPECT_EQ(state_of(slave), plcopen_state::standstill);
+}
+
 TEST_F(Commissioning, AMovementEndsWhenTheToolHomesTheAxis)
 {
     slave.move.Position = 50'000;
