@@ -26,6 +26,7 @@ enum State : uint8_t
 
 constexpr uint32_t drive_ready_timeout = 7'000'000; ///< µs
 constexpr uint32_t controller_timeout = 60'000'000;
+constexpr uint32_t switch_off_timeout = 1'000'000; ///< longer than a holding brake takes
 
 using PowerCall = BlockCall<MC_Power_typ>;
 
@@ -161,6 +162,7 @@ Step send_stop(PowerCall& call, MC_Power_typ& block)
     if (!lock || !stop_axis(lock, axis, quickstop(axis), fb_id::MC_Power))
         return Step::wait;
     call.object().poweredByLibrary = 0;
+    start_timer(block);
     return call.go(waiting_for_off);
 }
 
@@ -173,7 +175,8 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     block.Status = true;
     McObj& object = call.object();
     // The drive has refused the stop, or a movement was on its way when a virtual axis got it: stop it again.
-    if (stop_is_refused(axis))
+    const bool stays_on = !moving && axis.controller.on != 0 && timed_out(block, switch_off_timeout);
+    if (stop_is_refused(axis) || stays_on)
         return call.go(taking_command);
     if (axis.controller.on != 0 || moving)
         return Step::wait;

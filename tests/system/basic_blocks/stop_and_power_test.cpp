@@ -88,6 +88,26 @@ TEST_F(RunningDrive, StopEndsOnAnAxisThatNobodyHasSwitchedOnSinceItWasLost)
     EXPECT_TRUE(plc.run_until([&] { return stop.Done; }, 1s)) << stop.ErrorID;
 }
 
+TEST_F(RunningDrive, IsSwitchedOffThoughItRefusesTheQuickstopOnce)
+{
+    for (const char* axis_state : {"moving", "at rest"}) {
+        SCOPED_TRACE(axis_state);
+        drive.refuse(parid::quickstop, 1065, 0, 1);
+        power.Enable = false;
+        ASSERT_TRUE(plc.run_until([&] { return !power.Busy; }, 3s));
+        EXPECT_EQ(axis.controller.on, 0);
+        EXPECT_FALSE(moves(axis));
+
+        reset.Execute = false;
+        plc.run(10ms);
+        reset.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s));
+        power.Enable = true;
+        ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 5s)) << power.ErrorID;
+        plc.run(50ms);
+    }
+}
+
 TEST_F(HomedAxis, PowerNeverGoesBlankWhenEnableReturnsOrFallsAgain)
 {
     int blank_calls = 0;
