@@ -11,11 +11,12 @@ namespace motion_library
 namespace
 {
 
-/// The drive may follow its master already when the block has not seen its answer yet.
-bool is_coupled_or_claimed(const McObj& slave)
+/// The drive may follow its master already when the block has not seen its answer yet, and goes on doing so while an event
+/// move waits for its event.
+bool may_follow(const McObj& slave)
 {
     const bool claimed = slave.moveFbId != 0 && slave.moveCounter != slave.cmdCounter;
-    return is_coupled(slave) || (claimed && is_coupled(slave.axisStateRequest));
+    return is_coupled(slave) || (claimed && is_coupled(slave.axisStateRequest)) || event_move_commands(slave);
 }
 
 /// The master of a slave stays noted when its coupling has ended.
@@ -24,7 +25,7 @@ Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
     const CouplingState& coupling = slave.coupling;
     if (slave.ncObject == nullptr || coupling.autMasterAxis != &master || coupling.autMasterParIdIn != 0)
         return Followers::none;
-    if (axis_of(slave).movement.subject != movement::none && is_coupled_or_claimed(slave))
+    if (axis_of(slave).movement.subject != movement::none && may_follow(slave))
         return Followers::present;
     return request_is_open(slave.parArrayLock) ? Followers::starting : Followers::none;
 }

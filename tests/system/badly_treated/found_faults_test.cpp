@@ -50,6 +50,41 @@ TEST(FoundFaults, AShiftedSlaveDoesNotJumpWhileAnEventMoveWaits)
     EXPECT_EQ(machine.slave.position(), 500);
 }
 
+TEST(FoundFaults, AMasterIsNotHomedWhileItsSlaveFollowsItAndWaitsForAnEvent)
+{
+    MC_GearIn_typ gear = {.RatioNumerator = 1, .RatioDenominator = 1, .MasterMaxVelocity = 5000};
+    MC_KQ_EventMoveAdditive_typ event_move = {
+        .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+        .Distance = 100,
+        .Velocity = 1000,
+        .Acceleration = 50'000,
+        .Deceleration = 50'000,
+        .Mode = event_move_mode::always};
+    TriggeredMachine machine;
+    gear.Master = machine.master;
+    gear.Slave = event_move.Axis = machine.slave;
+    machine.use(gear);
+    machine.use(event_move);
+    MC_Home_typ& home = machine.master.home;
+    home.Position = 700;
+
+    for (const bool follows : {true, false}) {
+        if (follows) {
+            machine.raise(gear.Execute);
+            ASSERT_TRUE(machine.until([&] { return gear.InGear; }));
+        }
+        machine.raise(event_move.Execute);
+        ASSERT_TRUE(machine.until([&] { return event_move.Active; }));
+        machine.raise(home.Execute);
+        ASSERT_TRUE(machine.until([&] { return !home.Busy; }));
+        machine.plc.cycles(50);
+        EXPECT_EQ(home.ErrorID, follows ? error::movement_not_allowed : 0);
+        EXPECT_EQ(machine.slave.position(), 0);
+        machine.stop(machine.slave);
+    }
+    machine.plc.stop();
+}
+
 namespace
 {
 
