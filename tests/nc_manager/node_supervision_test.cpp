@@ -232,6 +232,26 @@ TEST(CommandReset, ReportsWhatItDrops)
     EXPECT_EQ(axis.homing.homed, 1) << "the drive still has its old home position";
 }
 
+/// The drive works on one sequence at a time, and says only that it has ended the last one.
+TEST(ParameterSequence, ThatIsReplacedHasFailed)
+{
+    ManagedDrive drive;
+    ParDataObjRequest first{.index = 1}, second{.index = 2};
+    drive.axis().service.data_address = &first;
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    ASSERT_TRUE(drive.finish());
+    drive.cycle(5);
+    drive.axis().service.data_address = &second;
+    ASSERT_EQ(drive.act(ncPAR_SEQUENCE, ncINIT), action_status::accepted);
+    EXPECT_EQ(first.error, 1);
+    ASSERT_TRUE(drive.finish());
+    drive.status_word |= drive_status::SEQUENCE_DONE;
+    drive.cycle(5);
+    EXPECT_EQ(first.init_done, 0);
+    EXPECT_EQ(second.init_done, 1);
+    EXPECT_EQ(second.error, 0);
+}
+
 TEST(CommandReset, LeavesNothingBehind)
 {
     ManagedDrive drive;

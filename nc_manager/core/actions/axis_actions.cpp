@@ -236,8 +236,7 @@ outcome start_sequence(const action_call& call)
     nc_axis_record& record = *call.object.axis_record;
     if (record.sequence_busy)
         return answer(action_status::busy);
-    record.sequence_busy = 1;
-    record.sequence = static_cast<ParDataObjRequest*>(call.object.service_part->data_address);
+    begin_sequence(call.object, static_cast<ParDataObjRequest*>(call.object.service_part->data_address));
     if (record.sequence) {
         record.sequence->init_done = 0;
         record.sequence->error = 0;

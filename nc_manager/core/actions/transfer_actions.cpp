@@ -107,12 +107,11 @@ outcome transfer_action(const action_call& call)
     } else {
         transfer.request = static_cast<ParDataObjRequest*>(call.object.service_part->data_address);
         transfer.parallel = goes_parallel(call, transfer);
+        if (starts_sequence) {
+            begin_sequence(call.object, transfer.request);
+            transfer.init_par_id = is_axis(call.object) ? parid::sequence_init : parid::vax_sequence_init;
+        }
         clear_answer(transfer.request);
-    }
-    if (starts_sequence) {
-        record.sequence_busy = 1;
-        record.sequence = transfer.request;
-        transfer.init_par_id = is_axis(call.object) ? parid::sequence_init : parid::vax_sequence_init;
     }
     hand_over_transfer(call.manager, call.node, call.object,
                        callers_task_class(call) == call.manager.nc_task_class);

@@ -98,6 +98,14 @@ void restore_movement(nc_object& object)
     axis_structure(object).movement = {object.axis_record->saved_subject, object.axis_record->saved_detail};
 }
 
+void begin_sequence(nc_object& object, ParDataObjRequest* request)
+{
+    if (object.axis_record->sequence_starting)
+        fail_sequence(object);
+    object.axis_record->sequence = request;
+    object.axis_record->sequence_busy = 1;
+}
+
 void fail_sequence(nc_object& object)
 {
     nc_axis_record& record = *object.axis_record;

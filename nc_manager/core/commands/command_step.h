@@ -118,6 +118,10 @@ turn take_turn(drive_node& node, nc_object& object);
 void save_movement(nc_object& object);
 void restore_movement(nc_object& object);
 
+/// Notes who waits for the parameter sequence that is to be initialised. One that the drive still works on is replaced: it
+/// has failed for its owner, and its end is not that of the new one.
+void begin_sequence(nc_object& object, ParDataObjRequest* request);
+
 /// Tells whoever waits for the parameter sequence that is being initialised that it has failed.
 void fail_sequence(nc_object& object);
 

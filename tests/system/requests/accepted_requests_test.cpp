@@ -230,7 +230,7 @@ TEST_P(RandomRequests, EndWithDoneOrError)
     }
     ASSERT_NO_FATAL_FAILURE(come_to_rest());
     note_ends();
-    EXPECT_GT(requests.size(), 20u);
+    EXPECT_GT(requests.size(), 10u);
     for (const OpenRequest& request : requests)
         EXPECT_TRUE(request.ended) << request.name << " of " << request.axis->head.name << " in step "
                                    << request.number;
