@@ -81,7 +81,8 @@ constexpr uint8_t other_set(uint8_t set) { return 1 - set; }
 ///     static uint8_t next_set(const Block&);                          // the one that an entry into the cam leads to
 ///     static bool holds_inputs(const Block&, uint8_t set);            // whether a set has the block's values
 ///     static void add_set(const Block&, AutomatList&, uint8_t set);   // writes them into it
-///     // The events of all states, with that set as the next. With `stays`, a pass of the other one is followed by its like.
+///     // Enters the events of all states, with that set as the next: first its own, which must be right when it is entered.
+///     // With `stays`, a pass of the other set is followed by its like.
 ///     static void lead_to(const Block&, AutomatList&, uint8_t set, bool stays);
 template <class Own, const auto& passes>
 struct TwoSets

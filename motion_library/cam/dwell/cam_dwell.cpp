@@ -122,7 +122,7 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
         const uint8_t next_pass = state_of(set, later);
         const AutomatEvent on_request_at_end = {parameter_3, at_state_end, leading_out};
         const AutomatEvent on_request = {parameter_2, at_once, leading_out};
-        for (const uint8_t each : {other_set(set), set}) {
+        for (const uint8_t each : {set, other_set(set)}) {
             const uint8_t after_pass =
                 block.DriveDwell != 0 ? uint8_t{dwelling} : state_of(stays ? each : set, later);
             const AutomatEvent at_end = {state_end, at_state_end, after_pass};

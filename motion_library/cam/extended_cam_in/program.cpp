@@ -142,7 +142,7 @@ struct Sets : TwoSets<Sets, passes>
         using namespace event_attribute;
         constexpr uint8_t end = automat_state::end;
         const uint16_t mode = block.Internal.Mode;
-        for (const uint8_t each : {other_set(set), set}) {
+        for (const uint8_t each : {set, other_set(set)}) {
             const uint8_t next_pass = state_of(stays ? each : set, repeating);
             const AutomatEvent run_back = {before_state, at_once, next_pass};
             const AutomatEvent pass_ends = {state_end, at_state_end, next_pass};

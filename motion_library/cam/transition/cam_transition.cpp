@@ -319,7 +319,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         using namespace automat_event;
         using namespace event_attribute;
         const uint8_t after_cam = has(block, coupling_option::lead_out) ? uint8_t{leading_out} : waiting;
-        for (const uint8_t each : {other_set(set), set}) {
+        for (const uint8_t each : {set, other_set(set)}) {
             for (const Turn turn : {repeated, first, changed}) {
                 const bool leaves = turn == first && block.DriveState7Selector > 0;
                 const bool repeats = stays || each == set;

@@ -46,7 +46,7 @@ TEST_F(DwellLists, TheDriveBlocksAreCreatedOnce)
     ASSERT_EQ(manager.lists.size(), 3U) << "cyclic reads, drive blocks, program";
     EXPECT_EQ(manager.lists[1].entries.size(), 58U);
     const SentList program = manager.lists[2];
-    EXPECT_EQ(program.entries.size(), 117U);
+    EXPECT_EQ(program.entries.size(), 116U);
     for (const auto& [parameter, value] : Entries{{194, 255},
                                                   {503, 412},
                                                   {504, 900},

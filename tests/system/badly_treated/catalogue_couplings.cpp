@@ -21,12 +21,25 @@ std::optional<Relation> while_shown(bool output, const Relation& relation)
     return output ? std::optional(relation) : std::nullopt;
 }
 
-template <class Block>
-Relation cam_relation(const Block& block)
+/// The cams between which couplings change while they run. Any mixture of two is a third one.
+const std::vector<Relation>& running_cams()
 {
-    return {static_cast<double>(block.SlaveFactor), static_cast<double>(block.MasterFactor),
-            &cam_in_drive(block.CamTableID)};
+    static const std::vector<Relation> cams = {{1, 2, &cam_in_drive(cam_number::wave)},
+                                               {2, 3, &cam_in_drive(cam_number::line)}};
+    return cams;
 }
+
+/// Chooses one of them, in the inputs of any coupling.
+void choose_running_cam(Dice& dice, uint8_t& cam, auto& master_factor, auto& slave_factor)
+{
+    const Relation& chosen = running_cams()[dice.below(2)];
+    cam = chosen.cam == &cam_in_drive(cam_number::wave) ? cam_number::wave : cam_number::line;
+    master_factor = static_cast<std::remove_reference_t<decltype(master_factor)>>(chosen.master_factor);
+    slave_factor = static_cast<std::remove_reference_t<decltype(slave_factor)>>(chosen.slave_factor);
+}
+
+/// No output tells which of them runs.
+Relation any_running_cam() { return {.slave_factor = 0, .choice = &running_cams()}; }
 
 template <class Block>
 Block with_leads(Block block)
@@ -47,18 +60,26 @@ void add_dwells_and_transition(Catalogue& all)
     const auto choose_dwell = [&dice](auto& block) {
         block.DwellMasterDistance = dice.of({0.F, 100.F, 400.F});
     };
+    const auto choose_cam = [&dice](auto& block) {
+        choose_running_cam(dice, block.CamTableID, block.MasterFactor, block.SlaveFactor);
+    };
     constexpr Relation rest = {0};
 
     using Dwell = MC_KQ_CamDwell_typ;
     if (left_out != 0)
-        all.add<Dwell>(with_leads(Dwell{.MasterFactor = 2, .SlaveFactor = 1, .CamTableID = any_cam(dice)}),
+        all.add<Dwell>(with_leads(Dwell{}),
                        {.traits = {Role::couples},
-                        .choose_inputs = choose_dwell,
+                        .choose_inputs =
+                            [=](auto& block) {
+                                choose_dwell(block);
+                                choose_cam(block);
+                            },
                         .buttons = {&Dwell::StartCoupling, &Dwell::StartCoupling, &Dwell::EndCoupling,
                                     &Dwell::UpdateParameters},
-                        .relation = [=](const auto& block) {
-                            return while_shown(block.InSync, block.InCam ? cam_relation(block) : rest);
-                        }});
+                        .relation =
+                            [=](const auto& block) {
+                                return while_shown(block.InSync, block.InCam ? any_running_cam() : rest);
+                            }});
     using Auto = MC_KQ_AutoCamDwell_typ;
     if (left_out != 1)
         all.add<Auto>(with_leads(Auto{.CamMasterDistance = 500, .CamSlaveDistance = 100}),
@@ -68,30 +89,20 @@ void add_dwells_and_transition(Catalogue& all)
                                    &Auto::UpdateParameters},
                        .relation = [=](const auto& block) { return while_shown(block.InDwell, rest); }});
 
-    // New factors begin with a later pass, and no output tells which.
     using Transition = MC_KQ_CamTransition_typ;
-    const bool changes_factor = dice.one_in(2);
     if (left_out != 2)
-        all.add<Transition>(with_leads(Transition{.MasterInterval = 1000,
-                                                  .SlaveInterval = 400,
-                                                  .MasterFactor = 2,
-                                                  .SlaveFactor = 1,
-                                                  .CamTableID = any_cam(dice)}),
-                            {.traits = {Role::couples},
-                             .choose_inputs =
-                                 [=, &dice](auto& block) {
-                                     if (changes_factor)
-                                         block.MasterFactor = dice.between(2, 3);
-                                     if (!block.Busy)
-                                         block.CouplingOptions =
-                                             static_cast<uint16_t>(dice.below(coupling_option::all + 1));
-                                 },
-                             .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
-                                         &Transition::UpdateParameters},
-                             .relation =
-                                 [=](const auto& block) {
-                                     return while_shown(block.InCam && !changes_factor, cam_relation(block));
-                                 }});
+        all.add<Transition>(
+            with_leads(Transition{.MasterInterval = 1000, .SlaveInterval = 400}),
+            {.traits = {Role::couples},
+             .choose_inputs =
+                 [=, &dice](auto& block) {
+                     choose_cam(block);
+                     if (!block.Busy)
+                         block.CouplingOptions = static_cast<uint16_t>(dice.below(coupling_option::all + 1));
+                 },
+             .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
+                         &Transition::UpdateParameters},
+             .relation = [](const auto& block) { return while_shown(block.InCam, any_running_cam()); }});
 }
 
 /// The shift of a block with `Enable`. One that waits for its coupling or switches its generator off shows nothing certain.
@@ -228,38 +239,46 @@ void add_gears(Catalogue& all)
 void add_cams(Catalogue& all)
 {
     Dice& dice = all.dice;
+    // The block tells when its own cam runs. In every other machine each pass counts instead, from the first one on.
+    const bool counts_passes = dice.one_in(2);
     for (int instance = 0; instance < 2; ++instance)
         all.add<MC_CamIn_typ>(
             {}, {.traits = {Role::couples},
                  .choose_inputs =
-                     [&dice](auto& block) {
+                     [=, &dice](auto& block) {
                          block.CamTableID = any_cam(dice);
                          block.MasterScaling = dice.between(2, 3);
                          block.SlaveScaling = dice.between(-2, 3);
+                         if (counts_passes)
+                             choose_running_cam(dice, block.CamTableID, block.MasterScaling,
+                                                block.SlaveScaling);
                          block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
                          block.MasterOffset = dice.between(0, 50);
                          block.SlaveOffset = dice.between(0, 50);
                      },
                  .relation =
-                     [](const auto& block) {
+                     [=, was_in_sync = std::make_shared<bool>()](const auto& block) {
+                         *was_in_sync = block.Busy && (*was_in_sync || block.InSync);
+                         if (counts_passes)
+                             return while_shown(*was_in_sync, any_running_cam());
                          return while_shown(block.InSync, {block.SlaveScaling, block.MasterScaling,
                                                            &cam_in_drive(block.CamTableID)});
                      }});
     all.add<MC_CamOut_typ>({}, {.traits = {Role::moves, true}});
 
     using Cam = MC_KQ_CamIn_typ;
-    all.add<Cam>(
-        with_leads(Cam{.CamTableID = any_cam(dice), .MasterFactor = 2, .SlaveFactor = 1}),
-        {.traits = {Role::couples_on_command},
-         .choose_inputs =
-             [&dice](auto& block) {
-                 using namespace cam_coupling_mode;
-                 block.CouplingMode =
-                     dice.of({plain, lead_in, lead_out, lead_in_and_out, direct, direct_with_lead_out});
-             },
-         .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling, &Cam::UpdateParameters,
-                     &Cam::RestartCoupling},
-         .relation = [](const auto& block) { return while_shown(block.InCam, cam_relation(block)); }});
+    all.add<Cam>(with_leads(Cam{}),
+                 {.traits = {Role::couples_on_command},
+                  .choose_inputs =
+                      [&dice](auto& block) {
+                          using namespace cam_coupling_mode;
+                          block.CouplingMode = dice.of(
+                              {plain, lead_in, lead_out, lead_in_and_out, direct, direct_with_lead_out});
+                          choose_running_cam(dice, block.CamTableID, block.MasterFactor, block.SlaveFactor);
+                      },
+                  .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling,
+                              &Cam::UpdateParameters, &Cam::RestartCoupling},
+                  .relation = [](const auto& block) { return while_shown(block.InCam, any_running_cam()); }});
     add_dwells_and_transition(all);
 }
 

@@ -24,24 +24,63 @@ void SyncWatch::watch(const ShownSync& shown, int64_t master, int64_t slave)
 
 void SyncWatch::begin()
 {
-    const auto& [slave_factor, master_factor, cam] = shown_.relation;
-    const int length = cam != nullptr ? static_cast<int>(cam->head.master_period * master_factor) : 1;
-    pass_.clear();
-    for (int master = 0; master <= length; ++master)
-        pass_.push_back(slave_factor *
-                        (cam != nullptr ? cam_value(*cam, master / master_factor) : master / master_factor));
+    passes_.clear();
+    const auto add_kind = [this](const Relation& relation) {
+        const auto& [slave_factor, master_factor, cam, choice] = relation;
+        const int length = cam != nullptr ? static_cast<int>(cam->head.master_period * master_factor) : 1;
+        Pass& pass = passes_.emplace_back();
+        for (int master = 0; master <= length; ++master)
+            pass.push_back(slave_factor * (cam != nullptr ? cam_value(*cam, master / master_factor)
+                                                          : master / master_factor));
+    };
+    if (shown_.relation.choice != nullptr)
+        std::ranges::for_each(*shown_.relation.choice, add_kind);
+    else
+        add_kind(shown_.relation);
     for (int delay = 0; delay <= longest_delay; ++delay)
-        for (int place = 0; place < length; ++place)
-            beginnings_.push_back({delay, place, HUGE_VAL, -HUGE_VAL});
+        for (size_t kind = 0; kind < passes_.size(); ++kind)
+            for (int place = 0; place < static_cast<int>(passes_[kind].size()) - 1; ++place)
+                beginnings_.push_back({delay, kind, -place, 0, HUGE_VAL, -HUGE_VAL});
     first_shown_ = shown_;
     first_positions_ = positions_[cycles_after];
 }
 
-double SyncWatch::way_of_slave(int64_t master) const
+void SyncWatch::add(const Beginning& next, std::vector<Beginning>& now)
 {
-    const auto length = static_cast<int64_t>(pass_.size() - 1);
-    const int64_t place = (master % length + length) % length;
-    return static_cast<double>((master - place) / length) * pass_.back() + pass_[place];
+    const bool is_known = std::ranges::any_of(now, [&](const Beginning& each) {
+        return each.delay == next.delay && each.kind == next.kind && each.master == next.master &&
+               std::abs(each.slave - next.slave) < 0.1 && std::abs(each.least - next.least) < 0.1;
+    });
+    if (!is_known)
+        now.push_back(next);
+}
+
+/// Adds the beginning with the pass in which the master is now. There are several when the cam may have changed.
+void SyncWatch::follow(Beginning beginning, int64_t master, std::vector<Beginning>& now) const
+{
+    const Pass& pass = passes_[beginning.kind];
+    const auto length = static_cast<int64_t>(pass.size() - 1);
+    const int64_t way = master - beginning.master;
+    if (passes_.size() == 1) {
+        const int64_t passed = (way - (way % length + length) % length) / length;
+        beginning.master += passed * length;
+        beginning.slave += static_cast<double>(passed) * pass.back();
+        now.push_back(beginning);
+    } else if (way >= 0 && way < length) {
+        now.push_back(beginning);
+    } else {
+        for (size_t kind = 0; kind < passes_.size(); ++kind) {
+            const Pass& other = passes_[kind];
+            Beginning next = beginning;
+            next.kind = kind;
+            next.master += way < 0 ? 1 - static_cast<int64_t>(other.size()) : length;
+            next.slave += way < 0 ? -other.back() : pass.back();
+            std::vector<Beginning> found;
+            follow(next, master, found);
+            for (const Beginning& each : found)
+                add(each, now);
+        }
+    }
 }
 
 void SyncWatch::check()
@@ -53,9 +92,14 @@ void SyncWatch::check()
         static_cast<double>(positions_[cycles_after].slave - first_positions_.slave) - shown_.offset.value;
     const int64_t to_phase = std::llround(shown_.phase.value) - first_positions_.master;
     double closest = HUGE_VAL;
+    std::vector<Beginning> now;
+    for (const Beginning& beginning : beginnings_)
+        follow(beginning, positions_[cycles_after + beginning.delay].master + to_phase, now);
+    beginnings_ = std::move(now);
     for (Beginning& beginning : beginnings_) {
         const int64_t master = positions_[cycles_after + beginning.delay].master + to_phase;
-        const double distance = slave - way_of_slave(master + beginning.place_in_cam);
+        const double distance =
+            slave - beginning.slave - passes_[beginning.kind][static_cast<size_t>(master - beginning.master)];
         beginning.least = std::min(beginning.least, distance);
         beginning.greatest = std::max(beginning.greatest, distance);
         closest = std::min(closest, beginning.greatest - beginning.least);

@@ -18,6 +18,8 @@ struct Relation
     double slave_factor;
     double master_factor = 1;
     const CamProfile_typ* cam = nullptr; ///< periodic; none = a gear
+    /// Those that may run instead of this one after any pass; it is one of them itself.
+    const std::vector<Relation>* choice = nullptr;
 
     bool operator==(const Relation&) const = default;
 };
@@ -63,24 +65,30 @@ private:
         int64_t master, slave;
     };
 
-    /// One way in which the coupling may have begun, and the least and the greatest distance of the slave from it.
+    /// One way in which the coupling may have begun, with the pass that runs then, and the least and the greatest distance of
+    /// the slave from it.
     struct Beginning
     {
         int delay;
-        int place_in_cam;
+        size_t kind;    ///< index in `passes_`
+        int64_t master; ///< both where the pass begins
+        double slave;
         double least, greatest;
     };
+    /// The slave's way for each unit of one pass of a cam, both ends included.
+    using Pass = std::vector<double>;
 
     void begin();
     void check();
-    double way_of_slave(int64_t master) const;
+    void follow(Beginning, int64_t master, std::vector<Beginning>& now) const;
+    static void add(const Beginning&, std::vector<Beginning>& now);
 
     Diary& diary_;
     ShownSync shown_;
     int steady_cycles_ = 0;
     std::deque<Positions> positions_;   ///< the newest first
     std::vector<Beginning> beginnings_; ///< empty until the first check of a relation
-    std::vector<double> pass_; ///< the slave's way for each unit of one pass of the cam, both ends included
+    std::vector<Pass> passes_;          ///< that may run
     ShownSync first_shown_;
     Positions first_positions_ = {};
 };

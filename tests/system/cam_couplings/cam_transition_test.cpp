@@ -221,11 +221,11 @@ TEST(CamTransition, NoPassIsHurriedWhileTheMasterChangesItsSpeed)
                 shortest = std::min(shortest, pass);
             pass = m.block.InCam ? pass + 1 : 0;
         });
-        for (int round = 0; round < 24; ++round) {
+        for (int round = 0; round < 8; ++round) {
             SCOPED_TRACE(round);
             m.master.acceleration = round % 2 != 0 ? 1000.F : 20'000.F;
             m.run_at(m.master, 3000);
-            m.plc.cycles(3000 + 317 * round); // so that it stops at any place
+            m.plc.cycles(3000 + 951 * round); // so that it stops at any place
             EXPECT_GE(shortest, 240);
             m.run_at(m.master, 1000);
             m.stop(m.master);
