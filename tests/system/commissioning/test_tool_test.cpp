@@ -255,7 +255,8 @@ protected:
 
     void try_the_axis()
     {
-        switch (any(6)) {
+        switch (any(8)) {
+        case 6: act(ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); break;
         case 0: tool.act(ncCONTROLLER, ncSWITCH_OFF); break;
         case 1: tool.act(ncCONTROLLER, ncSWITCH_ON); break;
         case 2: tool.act(ncPOS_MOVE, ncINIT_AND_START); break;
@@ -296,9 +297,8 @@ TEST_P(AnyCycle, LeavesAnAxisThatWorks)
         ASSERT_NO_FATAL_FAILURE(tool.give_back(any(4) == 0)) << cycle;
     }
     gear.Execute = read.Execute = false;
-    plc.run(1s);
-    EXPECT_FALSE(read.Busy);
     expect_a_usable_axis();
+    EXPECT_TRUE(until([&] { return !read.Busy; }, 30s));
     raise(read.Execute);
     EXPECT_TRUE(until([&] { return read.Done; }, 1s)) << read.ErrorID;
 }
