@@ -349,17 +349,11 @@ Step list_taken(Call<Hooks>& call, uint8_t next_state)
     return call.go(stopping);
 }
 
-/// Returns whether the master is about to get another position, to which a slave would jump.
-inline bool is_being_homed(const MasterLink& link)
-{
-    return link.is_axis() && object_of(link.master).axisState == state_homing;
-}
-
 /// Builds and sends the program or a change. An empty list needs no answer, and goes on in `empty_state`.
 template <class Hooks>
 Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
 {
-    if (is_being_homed(master_of(call.block)))
+    if (master_of(call.block).is_being_homed())
         return Step::wait;
     ParameterList list = call.list();
     if (!list)

@@ -49,6 +49,8 @@ struct MasterLink
     float max_speed(float converted) const;
     /// Returns whether a master axis that is switched on moves in the negative direction.
     bool runs_backwards() const;
+    /// Returns whether a master axis is about to get another position, to which a slave would jump.
+    bool is_being_homed() const { return is_axis() && object_of(master).axisState == state_homing; }
 
     /// Returns the interval in which a start position comes again: the master's period, or 1.
     int32_t start_interval() const;

@@ -47,6 +47,9 @@ inline bool may_start(const McObj& slave)
     return std::ranges::find(states, slave.axisState) != std::end(states);
 }
 
+/// Returns whether a start has to wait, because the master is about to get another position.
+bool master_is_being_homed(DRX40AXIS_typ& slave);
+
 /// Enters the command, `ncSTART` or `automat_restart`, with all that goes before it but the `ShiftReset`. The automat starts with
 /// the values that were written last, unless a lock is set.
 void add_start(AutomatList&, DRX40AXIS_typ& slave, uint16_t command, float deceleration);

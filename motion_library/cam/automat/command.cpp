@@ -146,6 +146,10 @@ uint16_t refusal(const Block& block, bool has_signals)
 
 Step send_pending_commands(Call& call, Block& block)
 {
+    const bool starts = edge::waits(block.StartLatch);
+    const bool restarts = edge::waits(block.RestartLatch);
+    if ((starts || restarts) && master_is_being_homed(call.axis()))
+        return Step::wait;
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
@@ -154,8 +158,6 @@ Step send_pending_commands(Call& call, Block& block)
     if (const uint16_t error = refusal(block, (set | reset) != 0))
         return call.fail(error);
 
-    const bool starts = edge::waits(block.StartLatch);
-    const bool restarts = edge::waits(block.RestartLatch);
     const bool locks = edge::waits(block.LockLatch);
     AutomatList automat(list, call.axis());
     if (locks)

@@ -209,7 +209,8 @@ Step send_pending_commands(Call& call, Block& block)
 {
     const bool starts = edge::waits(block.StartLatch);
     const bool restarts = edge::waits(block.RestartLatch);
-    if ((starts || restarts) && !call.ready(check::controller_on | check::homed))
+    if ((starts || restarts) &&
+        (!call.ready(check::controller_on | check::homed) || master_is_being_homed(call.axis())))
         return Step::wait;
     ParameterList list = call.list();
     if (!list)

@@ -235,6 +235,33 @@ TEST_F(OwnAutomat, AStartWithASignalIsHaltedAndStoppedWithItsDeceleration)
     EXPECT_FALSE(slave.has_errors()) << slave.first_error();
 }
 
+/// Either the start waits for the homing, or the homing is refused.
+TEST_F(OwnAutomat, AMasterThatIsHomedMeanwhileDoesNotThrowTheSlave)
+{
+    data.Common.StartState = 1;
+    ASSERT_EQ(write_data(), 0);
+    enable_command();
+    for (int delay = -8; delay < 30; delay += 2) {
+        SCOPED_TRACE(testing::Message() << "homed after " << delay << " cycles");
+        make_ready(master);
+        master.home.Position = 1500;
+        master.home.Execute = false;
+        plc.cycles(2);
+        slave.longest_step = 0;
+        for (int cycle = std::min(delay, 0); cycle <= std::max(delay, 0); ++cycle) {
+            command.Start = cycle == 0;
+            master.home.Execute |= cycle == delay;
+            plc.cycles(1);
+        }
+        command.Start = false;
+        ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+        plc.cycles(50);
+        EXPECT_EQ(slave.longest_step, 0);
+        pulse(command.Halt);
+        ASSERT_TRUE(until([&] { return command.AutStatus1; })) << command.ErrorID;
+    }
+}
+
 TEST_F(OwnAutomat, AHaltEndsWhenAnotherBlockStartsTheAutomatAgain)
 {
     ASSERT_EQ(write_data(), 0);
