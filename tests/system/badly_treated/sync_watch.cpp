@@ -15,6 +15,8 @@ void SyncWatch::watch(const ShownSync& shown, int64_t master, int64_t slave)
         shown.offset.block != shown_.offset.block || shown.phase.block != shown_.phase.block)
         beginnings_.clear();
     steady_cycles_ = std::exchange(shown_, shown) == shown ? steady_cycles_ + 1 : 0;
+    if (steady_cycles_ == 0 && shown.relation.choice != nullptr)
+        beginnings_.clear(); // nobody knows which cams will have run until the next check
     if (shown.block == nullptr || steady_cycles_ < cycles_before + cycles_after || diary_.has_fault())
         return;
     if (beginnings_.empty())
@@ -37,9 +39,10 @@ void SyncWatch::begin()
         std::ranges::for_each(*shown_.relation.choice, add_kind);
     else
         add_kind(shown_.relation);
+    const int step = passes_.size() > 1 ? 4 : 1; // the cams of a choice are flat enough for that
     for (int delay = 0; delay <= longest_delay; ++delay)
         for (size_t kind = 0; kind < passes_.size(); ++kind)
-            for (int place = 0; place < static_cast<int>(passes_[kind].size()) - 1; ++place)
+            for (int place = 0; place < static_cast<int>(passes_[kind].size()) - 1; place += step)
                 beginnings_.push_back({delay, kind, -place, 0, HUGE_VAL, -HUGE_VAL});
     first_shown_ = shown_;
     first_positions_ = positions_[cycles_after];
