@@ -113,7 +113,8 @@ struct MC_KQ_CyclicRead_typ
 };
 MOTION_BLOCK(MC_KQ_CyclicRead);
 
-/// Writes a parameter in every cycle while `Enable` is set. Afterwards the drive goes on getting the last value.
+/// Writes a parameter in every cycle while `Enable` is set. Afterwards the drive goes on getting the last value. A variable that
+/// `MC_KQ_InitCyclicWrite` has set up for the parameter is no longer sent.
 struct MC_KQ_CyclicWrite_typ
 {
     static constexpr auto exported_name = "MC_KQ_CyclicWrite";

@@ -174,6 +174,8 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
 
 Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_typ& block)
 {
+    if (block.DataAddress != nullptr)
+        block.DataAddressLatch = block.DataAddress;
     switch (block.State) {
     case idle_state: return start(call, block, cyclic_setup::write);
 
@@ -188,8 +190,6 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
             return Step::wait;
         if (slot == nullptr) // the drive has restarted meanwhile
             return call.go(cyclic_setup::write);
-        if (block.DataAddress != nullptr)
-            block.DataAddressLatch = block.DataAddress;
         put_value(block.AxisLatch, *slot, block.DataAddressLatch, block.Mode == write_at_once);
         block.Valid = true;
         return Step::wait;

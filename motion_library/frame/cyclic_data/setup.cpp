@@ -18,6 +18,7 @@
 #include <iterator>
 #include <optional>
 #include <span>
+#include <type_traits>
 
 namespace motion_library
 {
@@ -55,12 +56,12 @@ void take_back(const CyclicReadRequest& request)
     }
 }
 
-void take_back(const CyclicWriteRequest& request)
+/// Takes back the write slots from `first` on.
+void take_back_writes(const DRX40AXIS_typ* axis, int first)
 {
-    for (int i = setup_entries - 1; i >= 0; --i) {
-        if (request.entry[i].parId != 0)
-            CyclicWriteDealloc(request.axis, request.entry[i].parId);
-    }
+    const CyclicDataArea& data = object_of(axis).mcMod->cyclic;
+    for (int slot = data.writeSlotsInUse - 1; slot >= first; --slot)
+        CyclicWriteDealloc(axis, data.writeSlot[slot].parId);
 }
 
 /// Looks the user's parameter up and takes its size. Returns nothing when the set-up may go on.
@@ -137,15 +138,18 @@ uint16_t book(const CyclicReadRequest& request, const CyclicReadEntry& entry, Pa
     return 0;
 }
 
-/// Has the drive find the user's value as soon as it takes the slot.
+/// Has the drive find the user's value as soon as it takes the slot. A block that brings its values itself ends a variable that
+/// fed the slot before.
 void feed(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, uint8_t index)
 {
     CyclicWriteSlot& slot = object_of(request.axis).mcMod->cyclic.writeSlot[index];
-    if (const void* value = slot.source != nullptr ? slot.source : entry.initial)
+    if (const void* value = entry.initial != nullptr ? entry.initial : slot.source)
         put_value(request.axis, slot, value, true);
+    if (entry.initial != nullptr)
+        slot.source = nullptr;
 }
 
-uint16_t book(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, ParameterList& list)
+uint16_t book(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, ParameterList&)
 {
     uint8_t slot = 0;
     uint8_t valid = 0;
@@ -155,11 +159,17 @@ uint16_t book(const CyclicWriteRequest& request, const CyclicWriteEntry& entry, 
     if (entry.slotIndex != nullptr)
         *entry.slotIndex = slot;
     feed(request, entry, slot);
-    if (valid == 0) {
-        list.set(parid::cyclic_to_drive_index, slot);
-        list.set(parid::cyclic_to_drive_parid, entry.parId);
-    }
     return 0;
+}
+
+/// Tells the drive also of the slots that lost set-ups have left: it has them already, or needs them in front of the new ones.
+void add_open_writes(const DRX40AXIS_typ* axis, ParameterList& list)
+{
+    const CyclicWriteSlot* const first = object_of(axis).mcMod->cyclic.writeSlot;
+    for_each_open_write(axis, [&](const CyclicWriteSlot& slot) {
+        list.set(parid::cyclic_to_drive_index, static_cast<uint8_t>(&slot - first));
+        list.set(parid::cyclic_to_drive_parid, slot.parId);
+    });
 }
 
 /// Books all entries and sends the list. Both keyed locks stay held while the list is on its way.
@@ -170,6 +180,8 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
     if (!list || !begin_booking(request.axis, request.cyclicKey))
         return SetupResult::busy;
 
+    constexpr bool writes = std::is_same_v<Request, CyclicWriteRequest>;
+    const int writes_before = object_of(request.axis).mcMod->cyclic.writeSlotsInUse;
     SetupResult result = SetupResult::busy;
     for (auto& entry : entries(request)) {
         if (const uint16_t error = book(request, entry, list)) {
@@ -177,6 +189,8 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
             break;
         }
     }
+    if constexpr (writes)
+        add_open_writes(request.axis, list);
     if (result == SetupResult::busy && list.count() == 0) {
         result = SetupResult::done;
     } else if (result == SetupResult::busy) {
@@ -191,19 +205,52 @@ SetupResult configure(Request& request, uint16_t fb_id, uint8_t next_state)
         default: result = fail(request, list.error()); break;
         }
     }
-    if (result != SetupResult::done)
+    if constexpr (writes) {
+        if (result != SetupResult::done)
+            take_back_writes(request.axis, writes_before);
+    } else if (result != SetupResult::done) {
         take_back(request);
+    }
     unlockCyclData(request.axis, request.cyclicKey);
     return result;
 }
 
 /// Ends a set-up whose list the drive has not taken.
-template <class Request>
-SetupResult list_failed(Request& request, ListAnswer answer)
+SetupResult list_failed(CyclicReadRequest& request, ListAnswer answer)
 {
     take_back(request);
     release_locks(request);
     return answer == ListAnswer::refused ? SetupResult::aborted : fail(request, request.refusal);
+}
+
+/// The drive has the slots in front of the one that it has refused; the others go. When the refused one was left by a lost
+/// set-up, the block begins again without it.
+SetupResult list_failed(CyclicWriteRequest& request, ListAnswer answer)
+{
+    const McObj& object = object_of(request.axis);
+    constexpr uint32_t entries_of_slot = 2;
+    uint32_t last_entry = 0;
+    const CyclicWriteSlot* refused = nullptr;
+    for_each_open_write(request.axis, [&](CyclicWriteSlot& slot) {
+        last_entry += entries_of_slot;
+        if (last_entry < object.parArray.header.processed)
+            slot.valid = 1;
+        else if (refused == nullptr)
+            refused = &slot;
+    });
+    bool own = true;
+    if (refused != nullptr) {
+        own =
+            std::ranges::any_of(entries(request), [&](auto& entry) { return entry.parId == refused->parId; });
+        take_back_writes(request.axis, static_cast<int>(refused - object.mcMod->cyclic.writeSlot));
+    }
+    release_locks(request);
+    if (answer == ListAnswer::refused)
+        return SetupResult::aborted;
+    if (own)
+        return fail(request, request.refusal);
+    request.state = cyclic_setup::write;
+    return SetupResult::busy;
 }
 
 SetupResult configure_read(CyclicReadRequest& request, uint16_t fb_id)
@@ -271,13 +318,10 @@ SetupResult wait_for_write_list(CyclicWriteRequest& request)
     if (answer != ListAnswer::done)
         return list_failed(request, answer);
 
-    SetupResult result = SetupResult::done;
-    for (const CyclicWriteEntry& entry : entries(request)) {
-        if (const uint16_t error = CyclicWriteValid(request.axis, entry.parId))
-            result = fail(request, error);
-    }
+    for_each_open_write(request.axis,
+                        [&](const CyclicWriteSlot& slot) { CyclicWriteValid(request.axis, slot.parId); });
     release_locks(request);
-    return result;
+    return SetupResult::done;
 }
 
 } // namespace

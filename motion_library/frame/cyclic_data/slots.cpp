@@ -1,10 +1,10 @@
 #include "frame/cyclic_data/slots.h"
 
+#include "frame/cyclic_data/values.h"
 #include "state/library_records.h"
 
 #include "cyclic_data.h"
 #include "error_numbers.h"
-#include "parameter_ids.h"
 
 #include <algorithm>
 #include <atomic>
@@ -179,13 +179,12 @@ bool begin_booking(const DRX40AXIS_typ* axis, uint8_t& key)
 {
     if (!lockCyclData(axis, key))
         return false;
-    const Channel channel(axis);
-    drop_unconfirmed_reads(channel);
-    // The record selector is the begin hook's, which does not confirm it.
-    for (const CyclicWriteSlot& slot : channel.write_slots() | std::views::reverse) {
-        if (slot.parId != 0 && slot.parId != parid::cyclic_from_drive_record_index)
-            CyclicWriteDealloc(axis, slot.parId);
-    }
+    drop_unconfirmed_reads(Channel(axis));
+    for_each_open_write(axis, [&](CyclicWriteSlot& slot) {
+        if (slot.source != nullptr) // the variable may have ended with its block
+            put_value(axis, slot, slot.source, false);
+        slot.source = nullptr;
+    });
     return true;
 }
 

@@ -4,16 +4,20 @@
 /// Blocks hold `lockCyclData` around all of these, and take it with `begin_booking`. The others return 0 or an error.
 #pragma once
 
-#include <cstdint>
+#include "state/library_records.h"
 
-struct DRX40AXIS_typ;
+#include "parameter_ids.h"
+
+#include <cstdint>
+#include <span>
 
 namespace motion_library
 {
 
-/// Takes `lockCyclData`, and drops the slots that an earlier holder has left unconfirmed because its block or its
+/// Takes `lockCyclData`, and drops the read slots that an earlier holder has left unconfirmed because its block or its
 /// connection ended. A drive keeps its entries in a row and cuts a record off behind one that is written again, so no slot
-/// may be placed behind such a one. Returns false when the lock is taken.
+/// may be placed behind such a one. A write slot stays: the drive may take its parameter from there already, and would give it
+/// the value of the next owner. Returns false when the lock is taken.
 bool begin_booking(const DRX40AXIS_typ* axis, uint8_t& key);
 
 /// Where a parameter is read.
@@ -44,6 +48,18 @@ uint16_t CycReadPMDeAlloc(const DRX40AXIS_typ* axis, uint8_t record, uint16_t pa
 /// Books a write slot for a parameter, or finds the one that it has. A `source` replaces the one that the slot has.
 uint16_t CyclicWriteAlloc(const DRX40AXIS_typ* axis, uint16_t par_id, uint8_t size, const void* source,
                           uint8_t& slot, uint8_t& valid);
+/// Calls `visit` with each write slot that the drive has not confirmed, but not with that of the record selector, which the begin
+/// hook sees to. They stand behind all others.
+template <class Visit>
+void for_each_open_write(const DRX40AXIS_typ* axis, Visit visit)
+{
+    CyclicDataArea& data = object_of(axis).mcMod->cyclic;
+    for (CyclicWriteSlot& slot : std::span(data.writeSlot, data.writeSlotsInUse)) {
+        if (slot.valid == 0 && slot.parId != parid::cyclic_from_drive_record_index)
+            visit(slot);
+    }
+}
+
 /// Marks the write slot of a parameter as confirmed by the drive.
 uint16_t CyclicWriteValid(const DRX40AXIS_typ* axis, uint16_t par_id);
 /// Takes back a write slot that is not valid yet. It has to be the last one.

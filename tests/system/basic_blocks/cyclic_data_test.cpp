@@ -4,6 +4,7 @@
 #include "system/transfers/two_drives.h"
 
 #include "cyclic_data.h"
+#include "error_numbers.h"
 #include "parameter_ids.h"
 #include "parid_access.h"
 
@@ -141,6 +142,28 @@ TEST_F(CyclicParameters, TheDriveGetsNothingButTheUsersValue)
     EXPECT_EQ(other.values, (std::vector<float>{0, 200}));
 }
 
+TEST_F(CyclicParameters, AWriterReplacesTheVariableThatFedTheParameter)
+{
+    ValuesInTheDrive drive(*this, real_variable);
+    float fed = 100;
+    float value = 200;
+    MC_KQ_InitCyclicWrite_typ feed{
+        .Axis = slave, .ParID = real_variable, .DataAddress = &fed, .DataType = parameter_type_code::real};
+    MC_KQ_CyclicWrite_typ write{
+        .Axis = slave, .ParID = real_variable, .DataAddress = &value, .DataType = parameter_type_code::real};
+    use(feed);
+    use(write);
+    feed.Execute = true;
+    ASSERT_TRUE(until([&] { return feed.Done && !drive.values.empty() && drive.values.back() == 100; }));
+    write.Enable = true;
+    plc.cycles(50);
+    value = 300;
+    plc.cycles(50);
+    write.Enable = false;
+    plc.cycles(50);
+    EXPECT_EQ(drive.values, (std::vector<float>{0, 100, 200, 300}));
+}
+
 TEST_F(CyclicParameters, AVariableHasItsValueWhenTheBlockIsDone)
 {
     float value = 7;
@@ -185,6 +208,40 @@ TEST_F(CyclicParametersOfABusDrive, AWriterThatWaitsForItsDriveEndsWithEnable)
     write.Enable = false;
     call(write);
     EXPECT_FALSE(write.Busy || write.Error) << write.ErrorID;
+}
+
+TEST_F(CyclicParametersOfABusDrive, AParameterWhoseSetUpWasLostNeverGetsTheValueOfTheNext)
+{
+    constexpr uint16_t other_variable = parid::function_block_user_r4_variable2;
+    float lost_value = 800;
+    float value = 55;
+    MC_KQ_CyclicWrite_typ lost{.Axis = &a,
+                               .ParID = real_variable,
+                               .DataAddress = &lost_value,
+                               .DataType = parameter_type_code::real,
+                               .Enable = true};
+    MC_KQ_CyclicWrite_typ write{
+        .Axis = &a, .ParID = other_variable, .DataAddress = &value, .DataType = parameter_type_code::real};
+    const int slots = drive_a.written(parid::cyclic_to_drive_index);
+    ASSERT_TRUE(call_until([&] { return drive_a.written(parid::cyclic_to_drive_index) != slots; }, lost));
+    plc.run(20ms);
+    ASSERT_EQ(drive_a.get<float>(real_variable), lost_value)
+        << "the drive has the slot before the block knows";
+    drive_a.faults.lost_frames = 100;
+    ASSERT_TRUE(plc.run_until([&] { return a.network.initialised == 0; }, 1s));
+    ASSERT_TRUE(plc.run_until([&] { return a.network.initialised != 0; }, 10s));
+    call(lost);
+    EXPECT_EQ(lost.ErrorID, error::connection_lost);
+    ASSERT_EQ(execute(MC_Reset_typ{.Axis = &a}), 0);
+
+    bool disturbed = false;
+    const int program = plc.program(1, [&] { disturbed |= drive_a.get<float>(real_variable) != lost_value; });
+    write.Enable = true;
+    EXPECT_TRUE(call_until([&] { return write.Valid; }, write)) << write.ErrorID;
+    plc.run(20ms);
+    plc.end_program(program);
+    EXPECT_EQ(drive_a.get<float>(other_variable), value);
+    EXPECT_FALSE(disturbed);
 }
 
 } // namespace basic_blocks
