@@ -224,6 +224,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         object.lastSpeed = axis.status.speed;
     if (follows_test_tool(object, axis))
         setAxisState(object);
+    confirm_for_left_block(object);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);
 }

@@ -50,18 +50,6 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
     }
 }
 
-/// A block that is no longer called has not seen that the drive moves for it. Its command counts all the same, so that the
-/// axis is not taken for one at rest.
-void confirm_for_left_block(McObj& object)
-{
-    if (object.cmdFbId != 0 || object.moveFbId == 0 || !is_left(object.parArrayLock, longest_pause))
-        return;
-    const uint8_t token = object.moveCounter;
-    if (AxisLock lock(&axis_of(object));
-        lock && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
-        object.commandFailed = token;
-}
-
 /// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
 void end_unwatched_command(McObj& object)
 {
@@ -127,13 +115,27 @@ void setAxisState(McObj& object)
             take_command_away(object);
         }
         break;
-    case ncSETUP: confirm_for_left_block(object); break;
     case movement::other_cause:
         if (!event_move_commands(object))
             state = state_other;
         break;
     default: break;
     }
+}
+
+void confirm_for_left_block(McObj& object)
+{
+    const KeyedLock& lock = object.parArrayLock;
+    const McObjParArray& last = object.parArray.header;
+    const bool open_claim = object.moveFbId != 0 && object.moveCounter != object.cmdCounter;
+    const bool begun = last.done != 0 && (last.flagWord & par_list_flag::movement) != 0 &&
+                       last.mode == par_list_mode::library_shadow;
+    if (!open_claim || !begun || lock.awaited.sign[0] != &last.done || !is_left(lock, longest_pause))
+        return;
+    const uint8_t token = object.moveCounter;
+    if (const AxisLock axis(&axis_of(object));
+        axis && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
+        object.commandFailed = token;
 }
 
 void setAxisStateAfterUpdateError(McObj& object)

@@ -253,4 +253,32 @@ TEST(CommandsOfOneAxis, ABlockThatIsLeftInTheMiddleOfItsStartBarsNobody)
     }
 }
 
+/// The drive has taken the command, though nobody has seen that: the block before it does not go on as if it had the axis.
+TEST(CommandsOfOneAxis, TheCommandOfAForgottenBlockCountsAllTheSame)
+{
+    constexpr float own_speed = 700;
+    SharedAxis machine;
+    const size_t kinds = machine.commands().size();
+    for (size_t kind = 0; kind < kinds; ++kind) {
+        for (int calls = 1; calls <= 7; calls += 2) {
+            machine.run_at(machine.slave, own_speed);
+            const Command forgotten = machine.commands()[kind];
+            SCOPED_TRACE(testing::Message() << forgotten.name << " is left after " << calls << " calls");
+            machine.plc.in_cycle(1, forgotten.call);
+            forgotten.give();
+            for (int call = 0; call < calls; ++call)
+                machine.plc.in_cycle(1, forgotten.call);
+            machine.plc.cycles(1100);
+            EXPECT_EQ(machine.slave.run.CommandAborted, !machine.runs_at(own_speed))
+                << "the slave runs at " << machine.slave.speed();
+            EXPECT_TRUE(machine.runs_at(0) || machine.state_of(machine.slave) != plcopen_state::standstill);
+            machine.stop(machine.slave);
+            const int returned = machine.plc.program(1, forgotten.call);
+            machine.plc.cycles(20);
+            machine.plc.end_program(returned);
+            machine.stop(machine.slave);
+        }
+    }
+}
+
 } // namespace
