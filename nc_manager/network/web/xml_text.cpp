@@ -42,7 +42,7 @@ XmlText::~XmlText()
         nc_mem_free(text_);
 }
 
-Failed XmlText::make_room(uint32_t count)
+bool XmlText::make_room(uint32_t count)
 {
     constexpr uint32_t first_size = 1024;
     const uint32_t needed = length_ + count + 1;

@@ -38,7 +38,8 @@ public:
     Failed finish(answer_text& answer);
 
 private:
-    Failed make_room(uint32_t count);
+    /// Returns whether there is room.
+    bool make_room(uint32_t count);
 
     char* text_ = nullptr;
     uint32_t length_ = 0;
