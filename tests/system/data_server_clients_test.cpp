@@ -151,6 +151,24 @@ TEST_F(DataServerClients, AreDroppedWhenTheyGoWithAnAnswerAndAMessageWaiting)
     EXPECT_EQ(gone, 1);
 }
 
+/// They may ask for an end of just what they cannot read.
+TEST_F(DataServerClients, AreAnsweredWhenMoreIsPublishedThanTheyCanRead)
+{
+    add_curve();
+    ViewClient slow = subscriber();
+    slow.ask(write("Press1", "Subscribe", "Curve"));
+    const std::string message = write("Press1", "Unsubscribe", "Curve") + get;
+    std::string received;
+    for (int step = 0; step < 1000 && !is_answered(received); ++step) {
+        if (step == 100)
+            slow.send(message);
+        change_curve();
+        slow->take(500);
+        received += slow.next();
+    }
+    EXPECT_TRUE(is_answered(received));
+}
+
 TEST_F(DataServerClients, GetThousandsOfAnswersInManySteps)
 {
     ViewClient greedy = subscriber();
@@ -416,6 +434,20 @@ TEST_F(DataServerClients, TheServerEndsWhenNobodyHoldsItsService)
     EXPECT_TRUE(released);
     EXPECT_FALSE(client->open());
     EXPECT_LT(plc.clock().now() - start, 100ms);
+}
+
+TEST_F(DataServerClients, MayStillBeThereWhenTheServerEndsWithoutMemory)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the address checks have a heap of their own, which has no limit";
+#endif
+    int gone = 0;
+    press->setter("__DISCONNECT", [&](Parameters, ISession&, IDataGet&, IResult&) { ++gone; });
+    press->release();
+    platform::limit_memory(0);
+    plc.stop();
+    platform::limit_memory(UINT64_MAX);
+    EXPECT_EQ(gone, 1);
 }
 
 TEST(DataServerAddress, IsThatOfTheControllerItselfOrOfASimulatedInterface)

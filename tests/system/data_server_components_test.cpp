@@ -140,6 +140,28 @@ TEST_F(DataServerComponents, MayThrowWhenClientsComeAndGo)
     EXPECT_EQ(take_log(), log);
 }
 
+/// Nobody waits for what such a setter reports.
+TEST_F(DataServerComponents, MayReportLaterThatClientsHaveComeAndGone)
+{
+    std::vector<IResult*> results;
+    press->getter(
+        "Val", [](IDataSet& out) { out.value(1); }, true);
+    for (const char* name : {"__CONNECT", "__INIT_Val", "__EXIT_Val", "__DISCONNECT"})
+        press->setter(name,
+                      [&](Parameters, ISession&, IDataGet&, IResult& result) { results.push_back(&result); });
+    ViewClient client = subscriber();
+    client->close();
+    client.step();
+    ASSERT_EQ(results.size(), 4u);
+    plc.run(1s);
+    for (IResult* result : results) {
+        result->started();
+        result->completed();
+    }
+    EXPECT_EQ(subscriber().ask(write("Press1", "Get", "Val")),
+              answer(5, "Val", R"(,"data":1,"response":"Data")"));
+}
+
 TEST_F(DataServerComponents, GiveEachClientOneValueWhateverTheyWrite)
 {
     using Out = IDataSet&;

@@ -1,14 +1,12 @@
 #include "registry/object_registry.h"
 
 #include "registry/stub_data_get.h"
-#include "replies/call_outcome.h"
 #include "replies/component_output.h"
 
 #include <algorithm>
 #include <llvm/ADT/SmallString.h>
 #include <mutex>
 #include <new>
-#include <vector>
 
 namespace vorta::View
 {
@@ -149,9 +147,8 @@ void ServerImpl::notifySetter(llvm::StringRef object, llvm::StringRef method, Pa
                               ISession& session) noexcept
 {
     StubDataGet nothing;
-    SetterResult ignored;
     try {
-        callSetter(object, method, parameters, nothing, ignored, session);
+        callSetter(object, method, parameters, nothing, ignored_, session);
     } catch (const std::bad_alloc&) {
         // Not even the log had memory for it.
     }
@@ -197,14 +194,15 @@ void ServerImpl::onClientDisconnect(IClientListener* listener)
     callSettersForEachObject_("__DISCONNECT", session->session());
 }
 
-/// Setters may register and remove objects, so the names are taken first.
+/// Setters may register and remove objects, so the next one is found by its name. No memory is needed: clients also leave
+/// when there is none.
 void ServerImpl::callSettersForEachObject_(const char* method, ISession& session)
 {
-    std::vector<std::string> names;
-    for (const auto& [name, object] : objects_)
-        names.push_back(name);
-    for (const std::string& name : names)
+    llvm::SmallString<100> name;
+    for (auto next = objects_.begin(); next != objects_.end(); next = objects_.upper_bound(name.str())) {
+        name = next->first;
         notifySetter(name, method, {}, session);
+    }
 }
 
 } // namespace vorta::View

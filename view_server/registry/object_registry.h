@@ -2,6 +2,7 @@
 /// them. Getters and setters run while the registry is locked; they may call it again.
 #pragma once
 
+#include "replies/call_outcome.h"
 #include "tasks/mutex.h"
 #include "transport/client_listener.h"
 
@@ -83,6 +84,7 @@ private:
 
     KQ::Core::Mutex mutex_;
     MakeSession makeSession_;
+    IgnoredResult ignored_;
     std::map<std::string, Object, std::less<>> objects_;
     llvm::SmallVector<std::unique_ptr<IClientListener>, 4> sessions_;
 };

@@ -25,7 +25,7 @@ private:
     std::atomic<long> status_ = view_status::pending;
 };
 
-/// For setters. It lies on the stack where the outcome doesn't matter: the component then reports within the call.
+/// For setters.
 class SetterResult final : public IResult
 {
 public:
@@ -45,6 +45,16 @@ private:
     }
 
     CallOutcome outcome_;
+};
+
+/// For setters whose outcome doesn't matter. A component may report it at any time, often, or never.
+class IgnoredResult final : public IResult
+{
+public:
+    bool started() override { return true; }
+    bool failed(Log::Result) override { return true; }
+    bool completed() override { return true; }
+    bool aborted() override { return true; }
 };
 
 } // namespace vorta::View

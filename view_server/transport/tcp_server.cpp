@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace vorta::View
 {
@@ -61,6 +62,7 @@ private:
     unsigned long handled_ = 0; ///< of those
     BufferRef pending_;         ///< answered and not yet sent
     bool sendFailed_ = false;
+    bool requestsFirst_ = false; ///< what came unasked has filled the connection
     bool hasEnded_ = false;
 };
 
@@ -74,13 +76,14 @@ bool Server::Client::handle(const StepTime& step)
     return !hasEnded_;
 }
 
-/// No new output is made while earlier output waits. What comes unasked has its chance before requests take all the time.
+/// No new output is made while earlier output waits. What comes unasked has its chance before requests take all the time,
+/// and requests have theirs when it is more than the client can read: they may be the ones to end it.
 bool Server::Client::serve_(const StepTime& step)
 {
     if (complete_ == 0 && !receive_())
         return false;
-    if (send_() && sendUnrequested_(step) &&
-        (complete_ == 0 || (answerMessages_(step) && sendUnrequested_(step))))
+    if (send_() && (std::exchange(requestsFirst_, false) || sendUnrequested_(step)) &&
+        (complete_ == 0 || answerMessages_(step)) && sendUnrequested_(step))
         return true;
     // As long as a message waits nothing is read, so only sending can tell that the peer has gone.
     return !(sendFailed_ && complete_ != 0);
@@ -137,6 +140,7 @@ bool Server::Client::sendUnrequested_(const StepTime& step)
             return true;
         }
     } while (send_());
+    requestsFirst_ = true;
     return false;
 }
 
