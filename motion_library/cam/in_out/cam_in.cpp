@@ -219,13 +219,11 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         }
     }
 
-    /// Has the cam at another place followed by the block's.
+    /// Has the cam at another place followed by the block's. Only a single cam has filled the period before.
     static void lead_on(const Block& block, AutomatList& automat, uint8_t place)
     {
-        const bool single =
-            drive_of(block).state[period_of(place)].event[backwards].nextState == period_before(place);
         set_exits(automat, period_of(place), period_of(block.Place), entry_backwards(block));
-        if (single)
+        if (drive_of(block).state[period_before(place)].event[forwards].nextState != waiting)
             set_exits(automat, period_before(place), period_of(block.Place), entry_backwards(block));
     }
 

@@ -277,4 +277,26 @@ TEST(WholePassesBothWays, AMasterThatTurnsRoundWhileTheCamChanges)
     turn_round_and_change<MC_KQ_CamIn_typ>();
 }
 
+/// The master is in the period before a single cam. Only the last of the changes counts at its end.
+TEST(WholePassesBothWays, ChangesInFrontOfASingleCam)
+{
+    CamMachine<MC_CamIn_typ> m(
+        {.MasterOffset = start, .MasterScaling = 1, .SlaveScaling = 1, .CamTableID = slope});
+    EXPECT_EQ(download_cam(m.plc, *m.slave.axis, short_line, profile_of(short_line), true), 0);
+    m.pulse(m.block.Execute);
+    m.plc.cycles(300);
+    m.move_to(m.master, 2 * start);
+    m.run_at(m.master, -1000);
+    ASSERT_TRUE(m.until([&] { return m.master.position() < 0; }));
+    m.block.CamTableID = short_line;
+    for (const float scaling : {2.F, -5.F}) {
+        m.block.SlaveScaling = scaling;
+        m.pulse(m.block.Execute);
+        m.plc.cycles(40);
+    }
+    constexpr int before = start - 1000;
+    ASSERT_TRUE(m.until([&] { return m.master.position() <= before - 7; }));
+    EXPECT_NEAR(m.slave.position(), -500 + 5 * 7, 5);
+}
+
 } // namespace cam_couplings::whole_passes
