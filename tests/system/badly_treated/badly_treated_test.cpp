@@ -1,6 +1,7 @@
 // A master and its slave whose blocks are commanded at random, while the axes are stopped and switched off and their drives
 // fail. Nobody knows what each command should do then, so the test checks what always holds: `WatchedAxis` for the
-// movements, `SyncWatch` for the couplings, `Operator` for the outputs, and this file for the end of each round.
+// movements, `SyncWatch` for the couplings, `Operator` for the outputs, and this file for the end of each round. A display polls
+// parameters all the time, and some blocks are no longer called in the middle of their work.
 //
 // For a longer search:
 //     MACHINE_SEEDS="100 500" MACHINE_ROUNDS=50 system_tests --gtest_filter='*BadlyTreated*'
@@ -12,9 +13,11 @@
 
 #include "../disturbances/held_locks.h"
 #include "cams.h"
+#include "polling_display.h"
 
 #include <cstdlib>
 #include <iostream>
+#include <optional>
 #include <sstream>
 
 namespace badly_treated
@@ -53,8 +56,15 @@ public:
             plc_.program(task_class, [this, task_class] { operator_.operate(task_class); });
         for (WatchedAxis* axis : machine_.axes())
             home_anywhere(*axis);
+        displays_[0].emplace(plc_, master_, 1, dice.of({1, 2, 3}));
+        displays_[1].emplace(plc_, slave_, 2, dice.of({1, 2, 3}));
     }
-    ~Rounds() { plc_.stop(); }
+    ~Rounds()
+    {
+        for (std::optional<PollingDisplay>& display : displays_)
+            display.reset();
+        plc_.stop();
+    }
 
     void play()
     {
@@ -80,10 +90,8 @@ private:
     void drive_master()
     {
         MC_MoveVelocity_typ& run = master_.axis.run;
-        run = {.Axis = master_,
-               .Velocity = dice_.between(300, top_speed),
-               .Acceleration = ramp,
-               .Deceleration = ramp};
+        run.Velocity = dice_.between(300, top_speed);
+        run.Acceleration = run.Deceleration = ramp;
         diary_.note("the master sets off");
         machine_.raise(run.Execute);
     }
@@ -207,7 +215,11 @@ private:
             machine_.raise(axis.power.Enable);
         diary_.expect(machine_.until([&] { return axis.power.Status; }),
                       watched.name + " gets no power: error " + std::to_string(axis.power.ErrorID));
+        for (std::optional<PollingDisplay>& display : displays_)
+            diary_.expect(display->pause(), "the display gets no answer");
         diary_.expect(held_locks(*axis.axis).empty(), "locks are held: " + held_locks(*axis.axis));
+        for (std::optional<PollingDisplay>& display : displays_)
+            display->go_on();
         if (axis.axis->homing.homed == 0 || dice_.one_in(2))
             home_anywhere(watched);
 
@@ -234,6 +246,7 @@ private:
     WatchedAxis& slave_;
     Operator operator_;
     SyncWatch sync_;
+    std::optional<PollingDisplay> displays_[2]; ///< of the master and the slave
 };
 
 class BadlyTreated : public testing::TestWithParam<int>

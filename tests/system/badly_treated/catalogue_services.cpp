@@ -62,7 +62,12 @@ void add_cam_switch(Catalogue& all)
                      .ReadOutputState = true};
     for (CamSwitchTrack_typ& track : inputs.Tracks)
         track.LastOnPosition[0] = static_cast<float>(period / 2);
-    const auto calls_in_operation = std::make_shared<int>();
+    struct Expected
+    {
+        bool on;
+        int calls;
+    };
+    const auto expected = std::make_shared<Expected>();
     all.add<Switch>(
         inputs,
         {.choose_inputs =
@@ -70,15 +75,17 @@ void add_cam_switch(Catalogue& all)
          .buttons = {&Switch::SwitchTrack, &Switch::LoadTrack, &Switch::UpdateOptions},
          .check =
              [=, &master](const auto& block) {
-                 constexpr int settled = 40;
-                 constexpr int margin = settled * 4; // the way at the top speed
-                 *calls_in_operation =
-                     block.InOperation && master.position_counts() ? *calls_in_operation + 1 : 0;
+                 constexpr int settled = 200; // a display is asked in between
+                 constexpr int margin = 20;   // the way between two calls, while the signal can settle
                  const int64_t place = (master.travel() % period + period) % period;
+                 const bool on = place < period / 2;
                  const bool near_edge = (place + margin) % (period / 2) < 2 * margin;
                  const bool has_wrapped = master.period == 0 && master.travel() != master.place();
-                 const bool certain = *calls_in_operation > settled && !near_edge && !has_wrapped;
-                 return certain && block.OutputState != (place < period / 2) ? "shows the wrong signal" : "";
+                 const bool certain =
+                     block.InOperation && master.position_counts() && !near_edge && !has_wrapped;
+                 expected->calls = certain && expected->on == on ? expected->calls + 1 : 0;
+                 expected->on = on;
+                 return expected->calls > settled && block.OutputState != on ? "shows the wrong signal" : "";
              }});
 }
 

@@ -133,6 +133,7 @@ struct OperatedBlock
     int calls_to_hold = 0;
     int last_edge = 0;    ///< the cycle in which the trigger has risen
     int last_command = 0; ///< the cycle in which any input has risen
+    int calls_to_skip = 0;
     Outputs shown = {};
     std::optional<Relation> relation = {};
     std::optional<double> shift = {};

@@ -1,6 +1,10 @@
 #include "operator.h"
 
+#include "../disturbances/held_locks.h"
+
 #include "error_numbers.h"
+
+#include <limits>
 
 namespace badly_treated
 {
@@ -82,7 +86,7 @@ void Operator::operate(int task_class)
 {
     chained_ = false;
     for (OperatedBlock* block : in_use_) {
-        if (block->traits.task_class != task_class)
+        if (block->traits.task_class != task_class || is_left(*block))
             continue;
         if (mood == Mood::leaving)
             release_buttons(*block);
@@ -93,6 +97,24 @@ void Operator::operate(int task_class)
 }
 
 // ---- Buttons
+
+bool Operator::is_left(OperatedBlock& block)
+{
+    if (mood == Mood::leaving)
+        block.calls_to_skip = 0;
+    if (block.calls_to_skip == 0) {
+        if (mood != Mood::pressing || !block.shown.busy || !dice_.one_in(3000))
+            return false;
+        block.calls_to_skip = dice_.of({20, 1500, 20'000});
+        block.relation.reset();
+        if (block.find_shift)
+            block.shift = std::numeric_limits<double>::quiet_NaN(); // it goes on unseen
+        block.axis->last_left = diary_.cycle;
+        diary_.note(block.name + " is left for " + std::to_string(block.calls_to_skip) + " calls");
+    }
+    last_left_ = diary_.cycle;
+    return --block.calls_to_skip != 0;
+}
 
 void Operator::press_buttons(OperatedBlock& block, bool chained)
 {
@@ -186,8 +208,10 @@ void Operator::check_outputs(const OperatedBlock& block, const Outputs& before)
         diary_.fail(block.name + " has wrong outputs: " + shown.text());
     if (shown.error_id == error::internal_error || shown.error_id == error::cyclic_configuration_failed)
         diary_.fail(block.name + " blames the library itself: " + shown.text());
-    if (block.traits.ends && shown.busy && diary_.cycle - block.last_command > longest_command)
-        diary_.fail(block.name + " takes too long: " + shown.text());
+    if (block.traits.ends && shown.busy &&
+        diary_.cycle - std::max(block.last_command, last_left_ + patience_) > longest_command)
+        diary_.fail(block.name + " takes too long: " + shown.text() +
+                    "; held locks: " + held_locks(*block.axis->axis.axis));
 
     const bool starts_at_edge = block.traits.role == Role::moves || block.traits.role == Role::couples;
     if (starts_at_edge && succeeds(before, shown) && block.last_edge < block.axis->last_stop)

@@ -34,6 +34,8 @@ public:
     std::string blocks_at_work() const;
 
 private:
+    /// A program may forget a block in the middle of its work, for a while or until the end of the round.
+    bool is_left(OperatedBlock&);
     void press_buttons(OperatedBlock&, bool chained);
     void press_further_button(OperatedBlock&, int calls);
     void command(OperatedBlock&, const std::string& what, bool new_inputs = true);
@@ -47,6 +49,10 @@ private:
     OperatedBlock* leading_ = nullptr; ///< it has hardly a rival in this round, and is given time
     int haste_ = 0;                    ///< cycles between two commands of a block, roughly
     bool chained_ = false;             ///< the block before has just succeeded
+    int last_left_ = -patience_;       ///< the cycle in which a block was called last before it was left
+
+    /// A left block keeps the others waiting for so many cycles.
+    static constexpr int patience_ = 6000;
 };
 
 } // namespace badly_treated

@@ -6,8 +6,7 @@ namespace badly_treated
 bool WatchedAxis::is_homed() const
 {
     const DRX40AXIS_typ& shown = *axis.axis;
-    return drive != Drive::on_bus && shown.network.initialised != 0 && shown.homing.homed != 0 &&
-           !axis.home.Busy;
+    return drive != Drive::on_bus && shown.network.initialised != 0 && shown.homing.homed != 0;
 }
 
 /// The set position is the encoder's while the motor is not under position control.
@@ -22,9 +21,12 @@ void WatchedAxis::watch(bool may_follow)
 {
     const int32_t position = axis.position();
     const int32_t step = position - std::exchange(position_, position); // wraps
-    homed_cycles_ = is_homed() ? homed_cycles_ + 1 : 0;
+    // A homing that another command has forestalled leaves the axis its way.
+    const bool homing = axis.home.Busy;
+    const bool has_new_position = std::exchange(homing_, homing) && axis.home.Done;
+    homed_cycles_ = is_homed() && !has_new_position ? homed_cycles_ + 1 : 0;
     travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
-    counted_cycles_ = is_homed() && !follows_its_motor() ? counted_cycles_ + 1 : 0;
+    counted_cycles_ = homed_cycles_ != 0 && !homing && !follows_its_motor() ? counted_cycles_ + 1 : 0;
     cycles_at_rest_ = step == 0 && position_counts() ? cycles_at_rest_ + 1 : 0;
 
     watch_state();
@@ -73,13 +75,16 @@ void WatchedAxis::check_steps(int32_t step)
 
 void WatchedAxis::check_rest(bool moves)
 {
-    constexpr int cycles_of_old_state = 25; // a block sets the state when it has the drive's answer
+    // A block sets the state when it has the drive's answer. After another edge that is the answer to its next list, and a
+    // display in a slow task may come in between.
+    constexpr int cycles_of_old_state = 60;
     if (!moves)
         return;
     if (must_stand)
         diary_.fail(name + " starts after its stop");
     const bool at_rest = state_ == plcopen_state::standstill || state_ == plcopen_state::disabled;
-    if (at_rest && ++moving_cycles_ > cycles_of_old_state)
+    const bool may_have_old_state = diary_.cycle - last_left < time_to_notice;
+    if (at_rest && !may_have_old_state && ++moving_cycles_ > cycles_of_old_state)
         diary_.fail(name + " moves in state " + std::to_string(state_));
 }
 

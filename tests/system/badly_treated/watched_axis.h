@@ -50,10 +50,15 @@ public:
 
     /// The cycle of the edge of the last `MC_Stop` that has brought the axis to rest.
     int last_stop = 0;
+    /// The last cycle in which a block of the axis was forgotten in the middle of its work.
+    int last_left = -time_to_notice;
     /// Set while the motor's I/O module is away.
     bool io_is_lost = false;
     /// Set while no command has come since that stop.
     bool must_stand = false;
+
+    /// So many cycles later the library knows that such a block is no longer called.
+    static constexpr int time_to_notice = 1100;
 
 private:
     static constexpr int cycles_to_settle = 5;
@@ -69,6 +74,7 @@ private:
     int64_t travel_ = 0;
     int32_t last_steps_[2] = {}; ///< the newer one first
     int state_ = 0;
+    bool homing_ = false;
     int homed_cycles_ = 0;
     int counted_cycles_ = 0;
     int cycles_at_rest_ = 0;
