@@ -26,7 +26,7 @@ constexpr int entries_of(AutomatPart part)
 
 AutomatList::AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Entering entering)
     : list_(list), slave_(slave), object_(object_of(&slave)), entering_(entering),
-      drive_lock_(object_.automat.lock)
+      drive_lock_(object_.automat.lock), left_lock_(object_.automat.writerLock)
 {}
 
 bool AutomatList::has_room(AutomatPart part) const { return longest_list - list_.count() > entries_of(part); }
@@ -123,6 +123,8 @@ AutomatList& AutomatList::relative_start(uint8_t number, int32_t position)
     return enter(Slot::automat_relative_start_position, position, shadow, entering_);
 }
 
+AutomatList& AutomatList::release_left_lock() { return left_lock_ ? lock(automat_lock::none) : *this; }
+
 AutomatList& AutomatList::begin_change(uint8_t lock_mode)
 {
     held_lock_ = lock_mode;
@@ -140,6 +142,7 @@ bool AutomatList::end_change()
 AutomatList& AutomatList::lock(uint8_t mode)
 {
     drive_lock_ = mode;
+    left_lock_ = false;
     return enter(Slot::automat_lock, mode);
 }
 

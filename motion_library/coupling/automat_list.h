@@ -178,6 +178,8 @@ public:
     AutomatList& event_source(int number, uint16_t par_id);
     AutomatList& relative_start(uint8_t number, int32_t position);
 
+    /// Releases the lock of a writer that has ended between its lists, because its drive was lost or it was no longer called.
+    AutomatList& release_left_lock();
     /// The changes that follow take effect together. The lock is entered only in front of the first of them.
     AutomatList& begin_change(uint8_t lock_mode);
     /// Returns whether there was a change; the lock is released then.
@@ -239,6 +241,7 @@ private:
     int drive_state_ = unknown; ///< what the drive has chosen at the present end of the list
     int drive_event_ = unknown;
     uint8_t drive_lock_; ///< what the drive has at the present end of the list
+    bool left_lock_;     ///< see `CamAutParShadow::writerLock`
     uint8_t held_lock_ = automat_lock::none;
     bool locked_ = false;
 };

@@ -25,6 +25,7 @@ void note_further_changes(McObj& object, uint16_t count)
             void_shadow(object.shadow.shadowSpeedNeg);
         } else if (entry.par_id == par_id(object, Slot::automat_lock)) {
             object.automat.lock = entry.value[0];
+            object.automat.writerLock = false;
             object.automat.wasLocked |= entry.value[0] != 0;
         }
     }

@@ -63,6 +63,8 @@ struct CamAutParShadow
     uint16_t slaveLatchParId;
     uint8_t lock;   ///< one of `automat_lock`, as it is now
     bool wasLocked; ///< since the last reset, so written values may still wait in the drive
+    /// The lock is that of a writer whose lists belong together. If the next one finds this, nobody will release it any more.
+    bool writerLock;
     CamAutStateShadow state[automat_states];
 };
 

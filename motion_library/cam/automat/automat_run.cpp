@@ -51,6 +51,7 @@ void add_start(AutomatList& automat, DRX40AXIS_typ& slave, uint16_t command, flo
         leave_torque_control(automat.list(), slave, deceleration);
     if (command == ncSTART) {
         add_start_position(automat, slave);
+        automat.release_left_lock();
         release_held_values(automat, object.automat);
     }
     automat.command(command);

@@ -153,6 +153,7 @@ Step send_part(Call& call, Block& block)
     const bool is_common = block.State == sending_common_part;
     const MasterLink master = master_link(block);
     AutomatList automat(list, call.axis(), Entering::everything);
+    automat.release_left_lock();
     DataWriter writer(automat, master, is_active(block));
     if (is_common)
         add_common_part(block, automat, writer);

@@ -127,6 +127,7 @@ template <class Block>
 Step data_done(BlockCall<Block>& call)
 {
     call.object().autParFbId = call.fb_id();
+    call.object().automat.writerLock = false;
     return call.done();
 }
 

@@ -178,7 +178,7 @@ Step send_next_list(Call& call, Block& block)
     auto at = std::bit_cast<Progress>(block.Progress);
     const bool with_common = std::exchange(at.common_part, false);
     if (!block.DriveLocked)
-        automat.begin_change(selection.lock_mode);
+        automat.release_left_lock().begin_change(selection.lock_mode);
     if (with_common)
         add_common_part(block, master, automat, writer);
     const bool last = add_states(block, at, automat, writer);
@@ -199,6 +199,7 @@ Step send_next_list(Call& call, Block& block)
         publish_master();
         store(at, block);
         block.DriveLocked = selection.lock_mode != automat_lock::none;
+        call.object().automat.writerLock = block.DriveLocked;
     });
 }
 

@@ -195,7 +195,7 @@ Step step(BlockCall<Block>& call, Block& block)
         if (!list)
             return Step::wait;
         AutomatList automat(list, call.axis(), Entering::everything);
-        return send(call, block, automat);
+        return send(call, block, automat.release_left_lock());
     }
     case waiting: return after_data(call, done_state);
     default:

@@ -250,6 +250,33 @@ TEST_F(RewrittenAutomat, WhatWaitsForAnActionIsInForceWhenItIsWrittenAgainWithou
     EXPECT_EQ(slave.position(), 4000 + 500);
 }
 
+TEST_F(RewrittenAutomat, ALockEndsWithAWriterThatIsNoLongerCalled)
+{
+    ASSERT_EQ(write_data(), 0);
+    const CamAutData_typ small = data;
+    for (int index = 3; index < 15; ++index) { // too much for one list
+        data.State[index] = data.State[1];
+        for (int event = 2; event < 5; ++event)
+            data.State[index].Event[event] = data.State[1].Event[0];
+    }
+    MC_KQ_InitAutData_typ left{.Slave = slave,
+                               .StateSelect = automat_select::all,
+                               .EventSelect = automat_select::all,
+                               .LockMode = automat_lock::until_next_state,
+                               .AutData = &data};
+    left.Execute = true;
+    plc.in_cycle(1, [&] { plc.call(left); });
+    ASSERT_TRUE(left.Busy);
+    plc.run(6s);
+
+    data = small;
+    data.State[1].SlaveFactor = 500;
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    move_to(master, 1100);
+    EXPECT_EQ(slave.position(), 500);
+}
+
 TEST_F(RewrittenAutomat, WhileALockIsSetAStartReleasesNothing)
 {
     ASSERT_EQ(write_data(), 0);
