@@ -427,6 +427,8 @@ private:
     bool manager_reads() const { return holds_lock_that(request_is_open); }
 
     void give_back_keys() { for_each_key(give_back); }
+    /// Leaves the place in line that was kept for a command that does not come any more.
+    void leave_kept_place();
 
     /// Leaves the block's movement unwatched. The begin hook then sets the state of the axis when that movement ends.
     void forget_token();

@@ -45,6 +45,8 @@ template <class Block> concept HasDeferredError = requires(Block block) { kept_o
 template <class Block> concept HasAbortLatch = requires(Block block) { { kept_of(block).AbortLatch } -> std::same_as<uint8_t&>; };
 template <class Block> concept HasEnableLatch = requires(Block block) { kept_of(block).EnableFell; };
 template <class Block> concept SendsRequests = requires(Block block) { kept_of(block).ListLockKey; } || requires(Block block) { kept_of(block).MessageLockKey; };
+/// Each edge of `Execute` is a new command that starts a movement.
+template <class Block> concept RepeatsCommands = HasAbortLatch<Block> && HasEdgeLatch<Block> && requires(Block block) { kept_of(block).ListLockKey; };
 // clang-format on
 
 /// Returns the input that starts a block: `Execute` or `Enable`.

@@ -25,8 +25,10 @@ inline uint16_t BlockCall<Block>::take_axes()
         const bool none = axis == nullptr && rules_.axis_input == AxisInput::optional;
         if (!all && !none && !axisValid(axis, latched_axis(), error))
             return error;
-        if (axis != latched_axis() || master != latched_master())
+        if (axis != latched_axis() || master != latched_master()) {
             give_back_keys();
+            leave_kept_place();
+        }
         if (axis != latched_axis()) {
             forget_token();
             forget_stops(block);
@@ -44,9 +46,10 @@ inline uint16_t BlockCall<Block>::take_axes()
 template <class Block>
 inline void BlockCall<Block>::begin_call()
 {
+    bool rose = false;
     if constexpr (HasEdgeLatch<Block>) {
         static_assert(std::is_same_v<decltype(kept.ExecuteLatch), uint8_t>, "see `edge`");
-        const bool rose = edge::note(kept.ExecuteLatch, trigger_);
+        rose = edge::note(kept.ExecuteLatch, trigger_);
         if (working() && rules_.on_edge == OnEdge::ignore)
             drop_edge();
         else if (rose)
@@ -63,6 +66,11 @@ inline void BlockCall<Block>::begin_call()
     find_lost_drive();
     if constexpr (HasEnableLatch<Block>)
         kept.EnableFell |= !trigger_;
+    if constexpr (RepeatsCommands<Block>) {
+        if (rose && rules_.on_edge == OnEdge::restart && has_axis() &&
+            holds(object().parArrayLock, kept.ListLockKey))
+            keep_place_for_next(object().parArrayLock, kept.ListLockKey, line);
+    }
 }
 
 template <class Block>
@@ -343,9 +351,20 @@ inline void BlockCall<Block>::forget_token()
 }
 
 template <class Block>
+inline void BlockCall<Block>::leave_kept_place()
+{
+    if constexpr (RepeatsCommands<Block>) {
+        if (has_axis() && kept.ListLockKey == 0)
+            leave_line(object().parArrayLock, kept.ListLockKey, line);
+    }
+}
+
+template <class Block>
 inline void BlockCall<Block>::let_go()
 {
     give_back_keys();
+    if (!edge_waits())
+        leave_kept_place();
     forget_token();
     if constexpr (HasDeferredError<Block>)
         kept.DeferredError = 0;

@@ -63,6 +63,19 @@ bool somebody_is_before(WaitingLine& line, const Place* own)
            }) != nullptr;
 }
 
+/// Returns false when all places are taken.
+bool enter_line(WaitingLine& line, const uint8_t& key)
+{
+    Place* const place = take_place(line);
+    if (place == nullptr)
+        return false;
+    place->last_ask = p_nc_list->cycle_time_stamp;
+    place->asks = true;
+    place->number = std::atomic_ref(line.last_number).fetch_add(1);
+    std::atomic_ref(place->key).store(&key); // the others see it from now on
+    return true;
+}
+
 WaitingLine& line_in(ListLock& lock, Line line) { return lock.line[static_cast<int>(line)]; }
 
 } // namespace
@@ -79,17 +92,19 @@ bool is_turn_of(ListLock& lock, const uint8_t& key, Line line)
 void wait_in_line(ListLock& lock, uint8_t& key, Line line)
 {
     WaitingLine& own = line_in(lock, line);
-    Place* place = place_of(own, key);
-    const bool is_new = place == nullptr;
-    if (is_new && (place = take_place(own)) == nullptr)
+    if (Place* const place = place_of(own, key)) {
+        place->last_ask = p_nc_list->cycle_time_stamp;
+        place->asks = true;
+    } else if (!enter_line(own, key)) {
         return;
-    place->last_ask = p_nc_list->cycle_time_stamp;
-    place->asks = true;
-    if (is_new) {
-        place->number = std::atomic_ref(own.last_number).fetch_add(1);
-        std::atomic_ref(place->key).store(&key); // the others see it from now on
     }
     key = waiting_key(line);
+}
+
+void keep_place_for_next(ListLock& lock, const uint8_t& key, Line line)
+{
+    leave_line(lock, key, line);
+    enter_line(line_in(lock, line), key);
 }
 
 void leave_line(ListLock& lock, const uint8_t& key, Line line)

@@ -54,6 +54,9 @@ bool is_turn_of(ListLock&, const uint8_t& key, Line);
 
 /// Gives a refused block a place, unless it has one, and marks its key.
 void wait_in_line(ListLock&, uint8_t& key, Line);
+/// Gives the holder of the lock a place for its next command, which has come before the drive has answered the last one. It
+/// asks for the lock again when it has dealt with that answer.
+void keep_place_for_next(ListLock&, const uint8_t& key, Line);
 /// Takes the place of a block back. Its key stays as it is.
 void leave_line(ListLock&, const uint8_t& key, Line);
 /// Returns whether a waiting block still has its place.

@@ -281,4 +281,35 @@ TEST(CommandsOfOneAxis, TheCommandOfAForgottenBlockCountsAllTheSame)
     }
 }
 
+/// The second edge waits for the drive's answer to the first. A halt that comes meanwhile is later all the same.
+TEST(CommandsOfOneAxis, AHaltStopsTheAxisThoughTheMovementWasJustCommandedAgain)
+{
+    SharedAxis machine;
+    for (int second = 1; second <= 3; ++second) {
+        for (int third = 1; third <= 4; ++third) {
+            SCOPED_TRACE(testing::Message() << second << " and " << third << " cycles");
+            MC_MoveVelocity_typ run{
+                .Axis = machine.slave, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
+            MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 50'000};
+            const int program = machine.plc.program(1, [&] {
+                machine.plc.call(run);
+                machine.plc.call(halt);
+            });
+            run.Execute = true;
+            machine.plc.cycles(second);
+            run.Execute = false;
+            machine.plc.cycles(1);
+            run.Velocity = 1500;
+            run.Execute = true;
+            machine.plc.cycles(third);
+            halt.Execute = true;
+            EXPECT_TRUE(machine.until([&] { return halt.Done; }, 1s));
+            machine.plc.cycles(100);
+            EXPECT_TRUE(machine.runs_at(0)) << "at " << machine.slave.speed();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
+    }
+}
+
 } // namespace
