@@ -14,8 +14,11 @@ AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bool
 }
 
 AxisRequest::AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key)
-    : axis_(axis), key_(lock, key), locked_(key_ && lockMcObj(axis))
-{}
+    : axis_(axis), key_(axis, lock, key), locked_(key_ && lockMcObj(axis))
+{
+    if (!locked_)
+        key_.ask_again();
+}
 
 AxisRequest::~AxisRequest()
 {
@@ -46,7 +49,7 @@ bool AxisRequest::hand_over(uint16_t subject, uint16_t action, void* record, uin
     if (status == action_status::accepted)
         key_.keep();
     else if (status == action_status::busy)
-        ask_again();
+        key_.ask_after_list();
     return status == action_status::accepted;
 }
 

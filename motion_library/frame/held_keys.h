@@ -15,13 +15,15 @@ struct HeldKey
 {
     uint8_t& key;
     KeyedLock& lock;
-    ListLock* list;            ///< the same lock if it has a line, else 0: the block may also wait there
+    ListLock* list;            ///< in whose line the block may wait for it, 0 = none
     const DRX40AXIS_typ* axis; ///< the axis whose lock it is, 0 = the library's
     ShiftChannel* shift;       ///< the shift channel whose lock it is, else 0
 };
 
-constexpr ListLock* with_line(KeyedLock&) { return nullptr; }
-constexpr ListLock* with_line(ListLock& lock) { return &lock; }
+inline ListLock* line_at(const DRX40AXIS_typ* axis)
+{
+    return axis != nullptr ? &object_of(axis).parArrayLock : nullptr;
+}
 
 // clang-format off
 /// Each row names the member of the record, the axis whose lock it is, and the lock.
@@ -54,7 +56,7 @@ void for_each_held_key(Block& block, [[maybe_unused]] const DRX40AXIS_typ* axis,
 #define VISIT(member, owner, lock, ...)                                                                      \
     if constexpr (requires { kept.member; }) {                                                               \
         if (kept.member != 0)                                                                                \
-            visit(HeldKey{kept.member, lock, with_line(lock), owner, __VA_ARGS__});                          \
+            visit(HeldKey{kept.member, lock, line_at(owner), owner, __VA_ARGS__});                           \
     }
     HELD_KEYS(VISIT)
 #undef VISIT

@@ -32,6 +32,16 @@ ScopedKey::ScopedKey(const DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bo
         note_created_blocks(axis); // its holder is no longer called
 }
 
+ScopedKey::ScopedKey(const DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key) : ScopedKey(lock, key)
+{
+    if (!taken_ || kept_)
+        return;
+    list_ = &object_of(axis).parArrayLock;
+    line_ = Line::services;
+    if (!is_turn_of(*list_, key_, line_))
+        ask_again();
+}
+
 ScopedKey::~ScopedKey()
 {
     if (!taken_ || kept_)
@@ -59,6 +69,12 @@ void ScopedKey::ask_again()
     taken_ = false;
     if (list_ != nullptr)
         wait_in_line(*list_, key_, line_);
+}
+
+void ScopedKey::ask_after_list()
+{
+    if (list_ != nullptr && list_->count != 0)
+        ask_again();
 }
 
 } // namespace motion_library

@@ -186,6 +186,29 @@ TEST(CommandsOfOneAxis, AFastTaskThatPollsLeavesASlowerOneItsTurn)
     }
 }
 
+/// The manager takes a download between two lists. A slow task always comes in the same moment of a fast task's polling.
+TEST(CommandsOfOneAxis, AFastTaskThatPollsLeavesADownloadItsTurn)
+{
+    SharedAxis machine({.master = MasterOn::other_drive});
+    const CamProfile_typ cam = line_cam(1000, 500);
+    for (const int readers : {1, 2, 3, 4}) {
+        MC_KQ_DownloadCamProfileData_typ download{
+            .Axis = machine.slave, .DataAddress = &cam.head, .Index = 2, .Periodic = true};
+        const int program = machine.use(download, 3);
+        for (int moment = 0; moment < 10; ++moment) {
+            machine.plc.cycles(1, 3);
+            machine.plc.cycles(moment);
+            const PollingDisplay fast(machine.plc, machine.slave, readers, 1);
+            download.Execute = true;
+            EXPECT_TRUE(machine.until([&] { return download.Done; }, 1s))
+                << readers << " readers, moment " << moment;
+            download.Execute = false;
+            machine.plc.cycles(2, 3);
+        }
+        machine.plc.end_program(program);
+    }
+}
+
 /// A speed that follows a potentiometer: every second call is a new command.
 TEST(CommandsOfOneAxis, ACommandInEveryCycleLeavesTheOthersTheirTurn)
 {
