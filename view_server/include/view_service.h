@@ -27,7 +27,8 @@ inline constexpr long pending = 0x4000FFFF; ///< the answer comes later
 inline constexpr long aborted = 99;
 } // namespace view_status
 
-/// The client for whom a getter or setter is called.
+/// The client for whom a getter or setter is called. It may be gone after the call, and so are the parameters and what a
+/// setter reads.
 class ISession
 {
 public:
