@@ -3,7 +3,7 @@
 /// A real axis has to be switched on by `MC_Power`, and homed unless it has a period. A new edge replaces the running
 /// command, and any other move takes the axis over. The movement goes on when `Execute` falls, when a new edge is refused
 /// and when `Axis` changes: only `MC_Halt` and `MC_Stop` end it. A speed or ramp of 0 stands for a limit only where
-/// `plcopen_parameter::stop_config_mode` says so.
+/// `plcopen_parameter::stop_config_mode` says so; else an acceleration or deceleration of 0 ends with 29217, so give both.
 #pragma once
 
 #include "motion_block.h"
