@@ -29,6 +29,12 @@ bool commands_axis(const OperatedBlock& block)
     return role != Role::none && role != Role::shifts_offset && role != Role::shifts_phase;
 }
 
+/// Returns whether it is a move or a halt that begins at once.
+bool commands_at_edge(const OperatedBlock& block)
+{
+    return block.family == Family::moves && !block.has_enable && commands_axis(block);
+}
+
 bool can_lead(const OperatedBlock& block)
 {
     return couples(block) || (block.traits.role == Role::moves && block.family != Family::moves &&
@@ -71,6 +77,7 @@ void Operator::choose_blocks()
                                                                         : any_block()->family};
     const int share_of_others = dice_.of({6, 15, 100});
 
+    aborts_.clear();
     in_use_.clear();
     for (OperatedBlock& block : blocks_) {
         const bool favourite = block.family == favourites[0] || block.family == favourites[1];
@@ -84,6 +91,7 @@ void Operator::choose_blocks()
 
 void Operator::operate(int task_class)
 {
+    judge_aborts();
     chained_ = false;
     for (OperatedBlock* block : in_use_) {
         if (block->traits.task_class != task_class || is_left(*block))
@@ -190,6 +198,8 @@ void Operator::call(OperatedBlock& block)
             block.axis->last_stop = std::max(block.axis->last_stop, block.last_edge);
     }
     check_outputs(block, before);
+    if (shown.aborted && !before.aborted && commands_at_edge(block) && !others_command_late(block))
+        aborts_.push_back({&block, block.last_edge, diary_.cycle});
 
     // A coupling outlives `Execute`, though its output does not.
     const bool outlives_trigger = !block.has_enable && !*block.trigger && shown.busy;
@@ -218,6 +228,35 @@ void Operator::check_outputs(const OperatedBlock& block, const Outputs& before)
         diary_.fail(block.name + " succeeds, though a stop came after its edge");
     if (const std::string wrong = block.check ? block.check() : ""; !wrong.empty())
         diary_.fail(block.name + " " + wrong);
+}
+
+/// Couplings, event moves and a jog take the axis at a moment of their own.
+bool Operator::others_command_late(const OperatedBlock& block) const
+{
+    return std::ranges::any_of(in_use_, [&](const OperatedBlock* other) {
+        return other->axis == block.axis && other->shown.busy && commands_axis(*other) &&
+               !commands_at_edge(*other);
+    });
+}
+
+/// The later of two commands has the axis: whoever loses it has a later rival. What else ends a movement may show some cycles
+/// after its abort.
+void Operator::judge_aborts()
+{
+    constexpr int cycles_to_show = 50;
+    std::erase_if(aborts_, [this](const Abort& abort) {
+        if (diary_.cycle - abort.cycle < cycles_to_show)
+            return false;
+        const WatchedAxis& axis = *abort.block->axis;
+        const auto came_later = [&](const OperatedBlock* other) {
+            return other != abort.block && other->axis == &axis && other->last_command >= abort.edge;
+        };
+        if (std::max(axis.last_interruption, axis.last_left) < abort.edge &&
+            std::ranges::none_of(in_use_, came_later))
+            diary_.fail(abort.block->name + " was aborted in cycle " + std::to_string(abort.cycle) +
+                        ", though no command came after its own");
+        return true;
+    });
 }
 
 ShownSync Operator::shown_sync() const

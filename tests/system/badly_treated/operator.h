@@ -34,6 +34,14 @@ public:
     std::string blocks_at_work() const;
 
 private:
+    /// A move or halt that another command has ended.
+    struct Abort
+    {
+        const OperatedBlock* block;
+        int edge;
+        int cycle;
+    };
+
     /// A program may forget a block in the middle of its work, for a while or until the end of the round.
     bool is_left(OperatedBlock&);
     void press_buttons(OperatedBlock&, bool chained);
@@ -41,6 +49,8 @@ private:
     void command(OperatedBlock&, const std::string& what, bool new_inputs = true);
     void call(OperatedBlock&);
     void check_outputs(const OperatedBlock&, const Outputs& before);
+    bool others_command_late(const OperatedBlock&) const;
+    void judge_aborts();
 
     Dice& dice_;
     Diary& diary_;
@@ -49,6 +59,7 @@ private:
     OperatedBlock* leading_ = nullptr; ///< it has hardly a rival in this round, and is given time
     int haste_ = 0;                    ///< cycles between two commands of a block, roughly
     bool chained_ = false;             ///< the block before has just succeeded
+    std::vector<Abort> aborts_;        ///< that are not judged yet
     int last_left_ = -patience_;       ///< the cycle in which a block was called last before it was left
 
     /// A left block keeps the others waiting for so many cycles.

@@ -50,6 +50,8 @@ public:
 
     /// The cycle of the edge of the last `MC_Stop` that has brought the axis to rest.
     int last_stop = 0;
+    /// The last cycle in which the axis was not free for the operator's movements.
+    int last_interruption = 0;
     /// The last cycle in which a block of the axis was forgotten in the middle of its work.
     int last_left = -time_to_notice;
     /// Set while the motor's I/O module is away.
