@@ -3,6 +3,7 @@
 
 #include "catalogue.h"
 
+#include "../disturbances/held_locks.h"
 #include "automat_control.h"
 
 namespace badly_treated
@@ -42,7 +43,10 @@ std::optional<Relation> automat_relation(const WatchedAxis& slave, bool valid, u
 {
     if (!valid || state != cam_state || slave.state() != plcopen_state::synchronized_motion)
         return std::nullopt;
-    return Relation{1, 1, &cam_in_drive(cam_number::of_automat)};
+    // A block in a slow task may miss that a new start has gone through the state in which the slave waits.
+    return Relation{.slave_factor = 1,
+                    .cam = &cam_in_drive(cam_number::of_automat),
+                    .command = command_number(*slave.axis.axis)};
 }
 
 void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)

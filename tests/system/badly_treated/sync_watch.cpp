@@ -28,7 +28,7 @@ void SyncWatch::begin()
 {
     passes_.clear();
     const auto add_kind = [this](const Relation& relation) {
-        const auto& [slave_factor, master_factor, cam, choice] = relation;
+        const auto& [slave_factor, master_factor, cam, choice, command] = relation;
         const int length = cam != nullptr ? static_cast<int>(cam->head.master_period * master_factor) : 1;
         Pass& pass = passes_.emplace_back();
         for (int master = 0; master <= length; ++master)

@@ -41,6 +41,8 @@ std::string held_locks(const DRX40AXIS_typ& axis)
     return names;
 }
 
+int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }
+
 bool list_on_its_way(const DRX40AXIS_typ& axis)
 {
     const McObjParArray& list = motion_library::object_of(&axis).parArray.header;

@@ -1,4 +1,4 @@
-/// Tells which locks of the motion library are held.
+/// Tells which locks of the motion library are held, and how far its commands are.
 #pragma once
 
 #include <string>
@@ -7,6 +7,9 @@ struct DRX40AXIS_typ;
 
 /// Returns the names of the held locks of the axis, of its channel and of the library; "" when all are free.
 std::string held_locks(const DRX40AXIS_typ& axis);
+
+/// Returns the number of the axis's last command: the next one has another.
+int command_number(const DRX40AXIS_typ& axis);
 
 /// Returns whether the manager has not answered the axis's last parameter list yet.
 bool list_on_its_way(const DRX40AXIS_typ& axis);
