@@ -209,6 +209,27 @@ TEST(CommandsOfOneAxis, AFastTaskThatPollsLeavesADownloadItsTurn)
     }
 }
 
+TEST(CommandsOfOneAxis, AnAxisThatWasSwitchedOffBelongsToNoForgottenBlock)
+{
+    SharedAxis machine({.master = MasterOn::other_drive});
+    for (int calls = 2; calls <= 6; ++calls) {
+        const Command abandoned = machine.commands()[2];
+        machine.plc.in_cycle(1, abandoned.call);
+        abandoned.give();
+        for (int call = 0; call < calls; ++call)
+            machine.plc.in_cycle(1, abandoned.call);
+        machine.plc.cycles(20);
+        machine.slave.power.Enable = false;
+        ASSERT_TRUE(machine.until([&] { return !machine.slave.power.Status; }));
+        machine.slave.power.Enable = true;
+        ASSERT_TRUE(machine.until([&] { return machine.slave.power.Status; }));
+        machine.plc.cycles(1500);
+        EXPECT_EQ(machine.slave.axis->plcopen_state, plcopen_state::standstill)
+            << "left after " << calls << " calls";
+        machine.plc.cycles(5000); // until the lock of the forgotten block is lost
+    }
+}
+
 /// A speed that follows a potentiometer: every second call is a new command.
 TEST(CommandsOfOneAxis, ACommandInEveryCycleLeavesTheOthersTheirTurn)
 {
