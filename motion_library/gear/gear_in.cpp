@@ -51,7 +51,7 @@ struct GearIn : GearHooks<MC_GearIn_typ>
         automat.state(catching_up).set(aut::cam, cam_index::point);
         add_factors(block, automat).set(aut::compensation, compensation_mode::online_speed);
         add_ramp(block, automat).set(aut::min_master_distance, 0);
-        automat.events({{state_end, at_state_end, in_gear}});
+        automat.events({{state_end, at_state_end, in_gear}, {before_state, at_once, in_gear}});
 
         automat.state(in_gear).set(aut::cam, cam_index::line);
         add_factors(block, automat)

@@ -92,6 +92,26 @@ TEST(GearStart, NeverJerksTheSlaveWhateverTheMasterDoesMeanwhile)
     }
 }
 
+/// A master that sets off backwards just as the automat starts comes back behind the place of that start.
+TEST(GearStart, FollowsAMasterThatRunsToAndFro)
+{
+    StartedGears machine;
+    for (int delay = 42; delay < 50; ++delay) {
+        for (bool* trigger : {&machine.standard.Execute, &machine.enabled.Enable}) {
+            machine.largest_change = 0;
+            *trigger = true;
+            machine.plc.cycles(delay);
+            machine.drive_master(-1000);
+            machine.plc.cycles(60);
+            machine.drive_master(1000);
+            machine.plc.cycles(250);
+            EXPECT_LE(machine.largest_change, steepest_change) << "after " << delay << " cycles";
+            EXPECT_NEAR(machine.slave.speed(), machine.standard.Error ? 0 : 1500, 1);
+            machine.decouple();
+        }
+    }
+}
+
 TEST(GearStart, ANewRatioAtAStandingMasterIsTakenWithARampWhenTheMasterSetsOff)
 {
     StartedGears machine;
