@@ -115,7 +115,8 @@ struct MC_KQ_CamIn_typ
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;
         bool EnableFell;
-        uint8_t reserved_222[2];
+        bool EndsStart; ///< the end that waits has taken back a start that waited
+        uint8_t reserved_223;
         int32_t GridStart; ///< a position of the master at which the coupling can begin
         uint8_t reserved_228[32];
     } Internal;

@@ -149,18 +149,17 @@ struct ExtendedCamIn : CouplingHooks<Block>
     {
         auto& kept = block.Internal;
         kept.UpdateLatch = kept.StartLatch = kept.EndLatch = kept.RestartLatch = 0;
-        kept.HasMasterValue = kept.StartWasSignal = kept.UpdateIsConverted = false;
+        kept.HasMasterValue = kept.StartWasSignal = kept.UpdateIsConverted = kept.EndsStart = false;
         return convert(block);
     }
 
-    /// An end takes back a start that still waits. A slave that is not coupled then has nothing to end.
+    /// An end takes back a start that still waits.
     static void call_off_start(Block& block)
     {
         auto& kept = block.Internal;
         edge::take(kept.StartLatch);
         edge::take(kept.RestartLatch);
-        if (!has_slave(block))
-            edge::take(kept.EndLatch);
+        kept.EndsStart = true;
     }
 
     static void notice(Block& block)
@@ -254,6 +253,9 @@ struct ExtendedCamIn : CouplingHooks<Block>
     {
         auto& kept = block.Internal;
         keep_grid_near_master(block);
+        // A slave that is not coupled has nothing to end then. An earlier start may have been on its way until now.
+        if (std::exchange(kept.EndsStart, false) && !has_slave(block))
+            edge::take(kept.EndLatch);
         const AutomatStatus status = status_of(block);
         const bool has_ended = has_slave(block) && !status.runs();
         const bool called_off = has_ended && edge::take(kept.EndLatch);

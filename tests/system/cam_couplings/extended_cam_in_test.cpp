@@ -249,9 +249,17 @@ TEST(ExtendedCamIn, TheLastOfSeveralQuickCommandsCounts)
     m.block.MasterFactor = m.block.SlaveFactor = 50;
     m.run_at(m.master, 1000);
     m.enable();
-    for (int gaps = 0; gaps < 72; ++gaps) {
-        const bool coupled = gaps >= 36;
-        SCOPED_TRACE(testing::Message() << (coupled ? "coupled, " : "at rest, ") << gaps);
+    for (int gaps = 0; gaps < 108; ++gaps) {
+        const bool coupled = gaps / 36 == 1;
+        const bool about_to_start = gaps / 36 == 2;
+        SCOPED_TRACE(testing::Message() << (coupled          ? "coupled, "
+                                            : about_to_start ? "about to start, "
+                                                             : "at rest, ")
+                                        << gaps);
+        if (about_to_start) {
+            m.pulse(m.block.StartCoupling);
+            m.plc.cycles(gaps % 6);
+        }
         if (coupled) {
             m.pulse(m.block.StartCoupling);
             ASSERT_TRUE(m.until([&] { return m.block.InCam; }, std::chrono::seconds(1)));
