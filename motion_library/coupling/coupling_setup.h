@@ -377,6 +377,8 @@ Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_
         if (call.kept.State != answer_state)
             return step;
     }
+    if (program)
+        call.object().automatOfCoupling = true;
     if (wish.claims)
         call.claim(list, Hooks::kind.axis_state);
     if (shifts)

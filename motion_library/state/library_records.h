@@ -225,6 +225,8 @@ struct McObj
     float accelOverride;
 
     uint16_t autParFbId; ///< block that wrote the automat's parameters last
+    /// The automat was started last by a coupling. It may still run without the axis, and a restart would go on with it.
+    uint8_t automatOfCoupling;
     CamAutParShadow automat;
     CamCouplingShadows camCouplings;
     CouplingState coupling;

@@ -112,6 +112,8 @@ Step take_command_answer(BlockCall<Block>& call)
     if (call.block.State == start_answer &&
         !confirm_command(slave, call.fb_id(), call.block.StartToken, state_cam_automat))
         return slave.axisState == state_error_stop ? call.fail(error::drive_error) : call.aborted();
+    if (call.block.State == start_answer)
+        slave.automatOfCoupling = false;
     return await_fresh_values(call);
 }
 

@@ -133,7 +133,8 @@ uint16_t refusal(const Block& block, bool has_signals)
     const bool restarts = edge::waits(block.RestartLatch);
     const bool coupled = is_coupled_by_block(slave.axisState) || slave.axisState == state_cam_approach;
     const bool synchronised = slave.axisState >> 8 == plcopen_state::synchronized_motion;
-    if ((starts && !may_start(slave)) || (restarts && slave.axisState != state_standstill) ||
+    if ((starts && !may_start(slave)) ||
+        (restarts && (slave.axisState != state_standstill || slave.automatOfCoupling)) ||
         ((has_signals || edge::waits(block.LockLatch)) && coupled) ||
         (edge::waits(block.StopLatch) && synchronised))
         return error::axis_state_not_allowed;

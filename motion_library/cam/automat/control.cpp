@@ -199,7 +199,7 @@ uint16_t refusal_of_start(const Block& block, bool restarts)
         return error::drive_error;
     if (slave.axisState == state_stopping)
         return error::aborted_by_other_block;
-    const bool may_restart = is_real(*block.SlaveLatch) &&
+    const bool may_restart = is_real(*block.SlaveLatch) && !slave.automatOfCoupling &&
                              (slave.axisState == state_standstill || block.Status == automat_status::standby);
     if (!(restarts ? may_restart : may_start(slave)))
         return error::movement_not_allowed;

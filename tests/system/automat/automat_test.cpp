@@ -280,6 +280,36 @@ TEST_F(OwnAutomat, AHaltEndsWhenAnotherBlockStartsTheAutomatAgain)
     EXPECT_EQ(state_of(slave), plcopen_state::synchronized_motion);
 }
 
+/// The automat of a coupling runs on without the axis after the end. It would take the slave along wherever its master is now.
+TEST_F(OwnAutomat, ARestartDoesNotGoOnWithAnEndedCoupling)
+{
+    MC_GearIn_typ gear = {.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    use(gear);
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    gear.Execute = false;
+    stop(slave);
+
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    control.InitAutData = false;
+    run_at(master, 1000);
+    slave.longest_step = 0;
+    pulse(control.Restart);
+    plc.cycles(100);
+    EXPECT_EQ(slave.longest_step, 0);
+    EXPECT_EQ(control.ErrorID, error::movement_not_allowed);
+
+    control.Enable = false;
+    ASSERT_TRUE(until([&] { return !control.Busy; }));
+    enable_command();
+    pulse(command.Restart);
+    plc.cycles(100);
+    EXPECT_EQ(slave.longest_step, 0);
+    EXPECT_EQ(command.ErrorID, error::axis_state_not_allowed);
+}
+
 TEST_F(OwnAutomat, AnErrorOfTheDriveShowsAtTheBlockThatHasStarted)
 {
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
