@@ -70,6 +70,7 @@ Step stay_coupled(Call<Hooks>& call)
     case change_answer: return take_plain_answer<Hooks>(call, next_values);
     case claiming_change_answer: return take_claiming_answer<Hooks>(call, next_values);
     case master_answer_again: return take_master_answer<Hooks>(call);
+    case claiming_change: return claim_change<Hooks>(call);
     default: break;
     }
 
@@ -90,7 +91,7 @@ Step stay_coupled(Call<Hooks>& call)
     case taking_over:
         if (!takes_over(Hooks::kind, call.object())) // the other instance has ended it meanwhile
             return begin<Hooks>(call);
-        if (!Hooks::is_ready_for_take_over(call.block))
+        if (!call.claimed() || !Hooks::is_ready_for_take_over(call.block))
             return Step::wait;
         return serve<Hooks>(
             call, {.what = Wish::For::list, .id = list_id::take_over, .action = ncINIT, .claims = true});
@@ -100,6 +101,15 @@ Step stay_coupled(Call<Hooks>& call)
             return Step::wait;
         return call.go(takes_over_soon ? taking_over : coupled);
     }
+}
+
+/// Returns whether a coupled block takes a new edge now. One whose change waits for the end of a later command does too: that
+/// command may come to nothing.
+template <class Hooks>
+bool may_change(const Call<Hooks>& call)
+{
+    return call.kept.State == coupled ? Hooks::takes_edge(call.block)
+                                      : call.kept.State == taking_over && !call.claimed();
 }
 
 /// Returns whether the block holds nothing in this state that a change of its trigger would have to take back.
@@ -120,9 +130,12 @@ Step step(Call<Hooks>& call)
     if constexpr (HasExecute<typename Hooks::Block>) {
         const bool between_steps = state < first_values
                                        ? may_be_left(state) && !channel_setup::contains(state)
-                                       : state == coupled && Hooks::takes_edge(call.block);
-        if (call.new_edge() && between_steps)
+                                       : may_change<Hooks>(call);
+        if (call.new_edge() && between_steps) {
+            if (!call.owns_axis() && !call.edge_came_with_axis())
+                call.kept.Token = 0; // a command of its own, which whoever has the axis now was before
             return call.go(idle_state);
+        }
     } else if (!call.enabled() && may_be_left(state)) {
         if (state >= first_values && !call.commands())
             call.report(MC_TRC_FB_INFO, call.object().cmdFbId);

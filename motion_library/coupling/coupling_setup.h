@@ -118,7 +118,7 @@ Step begin(Call<Hooks>& call)
             !moves(call.axis()))
             return refuse<Hooks>(call, kind.errors.wrong_state);
         if (call.commands())
-            return call.go(taking_over);
+            return call.go(claiming_change);
     } else if (!starts_from(kind, call.object().axisState)) {
         return refuse<Hooks>(call, kind.errors.wrong_state);
     }
@@ -134,10 +134,28 @@ Step claim_slave(Call<Hooks>& call)
         return Step::wait;
     if (!starts_from(kind, call.object().axisState) && !takes_over(kind, call.object()))
         return call.fail(kind.errors.wrong_state);
-    if (call.stopped())
+    // The edge may have come again before a command that has the axis now.
+    if (call.stopped() || (call.kept.Token != 0 && !call.owns_axis()))
         return call.aborted();
     call.claim(locks, kind.axis_state);
     return leave_stage<Hooks>(call, Stage::claim);
+}
+
+/// A block that changes its own coupling claims the slave once more, so that the change has its place among the commands of
+/// others. Whoever asked before it may have got the slave meanwhile.
+template <class Hooks>
+Step claim_change(Call<Hooks>& call)
+{
+    const ParameterList locks = call.list();
+    if (!locks)
+        return Step::wait;
+    if (!call.commands()) {
+        call.kept.Token = 0;
+        return call.stopped() ? call.aborted() : call.go(claiming);
+    }
+    if (!call.stopped())
+        call.claim(locks, Hooks::kind.axis_state);
+    return call.go(taking_over);
 }
 
 // ---- The master's transfer and the cyclic data

@@ -31,6 +31,7 @@ enum State : uint8_t
     next_values,
     asking_master_again,
     master_answer_again,
+    claiming_change,
 
     running_out = 200,
     run_out_answer,

@@ -115,6 +115,8 @@ public:
     /// Ends because another block has taken the axis. A block without `CommandAborted` shows that as an error.
     Step aborted()
     {
+        if (edge_came_with_axis())
+            drop_edge();
         if (halts_for_error() || !requires { block.CommandAborted; })
             return fail_at_once(error::aborted_by_other_block);
         report(MC_TRC_FB_INFO, has_axis() ? object().cmdFbId : 0);
@@ -176,6 +178,14 @@ public:
     {
         if constexpr (HasEdgeLatch<Block>)
             edge::take(kept.ExecuteLatch);
+    }
+
+    /// Returns whether the last edge came while the block had the axis. Whoever takes the axis away then is later.
+    bool edge_came_with_axis() const
+    {
+        if constexpr (HasEdgeLatch<Block>)
+            return (kept.ExecuteLatch & edge::with_axis) != 0;
+        return false;
     }
 
     // ---- Checks. Those that return false have dealt with it: the state returns `Step::wait`.

@@ -114,6 +114,7 @@ namespace edge
 
 inline constexpr uint8_t level = 1;
 inline constexpr uint8_t waiting = 2;
+inline constexpr uint8_t with_axis = 4; ///< the block had the axis when the edge came
 
 /// Notes the level of an input, and returns whether it has risen. A block does so in each of its calls.
 inline bool note(uint8_t& latch, bool input)
@@ -133,7 +134,7 @@ inline bool waits(uint8_t latch) { return (latch & waiting) != 0; }
 inline bool take(uint8_t& latch)
 {
     const bool waited = waits(latch);
-    latch &= ~waiting;
+    latch &= ~(waiting | with_axis);
     return waited;
 }
 

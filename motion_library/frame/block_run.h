@@ -71,6 +71,10 @@ inline void BlockCall<Block>::begin_call()
             holds(object().parArrayLock, kept.ListLockKey))
             keep_place_for_next(object().parArrayLock, kept.ListLockKey, line);
     }
+    if constexpr (HasEdgeLatch<Block> && HasToken<Block>) {
+        if (rose && rules_.on_edge == OnEdge::wait && has_axis() && claimed())
+            kept.ExecuteLatch |= edge::with_axis;
+    }
 }
 
 template <class Block>

@@ -325,6 +325,88 @@ TEST(CommandsOfOneAxis, TheCommandOfAForgottenBlockCountsAllTheSame)
     }
 }
 
+/// The second edge waits until the slave is in gear.
+TEST(CommandsOfOneAxis, AHaltStopsTheSlaveThoughItsGearWasJustCommandedAgain)
+{
+    SharedAxis machine;
+    for (int first_gap = 1; first_gap <= 13; first_gap += 2) {
+        for (int second_gap = 1; second_gap <= 5; second_gap += 2) {
+            MC_GearIn_typ gear{
+                .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 2, .RatioDenominator = 1};
+            MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 50'000};
+            const int program = machine.plc.program(1, [&] {
+                machine.plc.call(gear);
+                machine.plc.call(halt);
+            });
+            gear.Execute = true;
+            machine.plc.cycles(first_gap);
+            gear.Execute = false;
+            machine.plc.cycles(1);
+            gear.RatioNumerator = 3;
+            gear.Execute = true;
+            machine.plc.cycles(second_gap);
+            halt.Execute = true;
+            machine.plc.cycles(400);
+            EXPECT_TRUE(machine.runs_at(0)) << "edges after " << first_gap << " and " << second_gap
+                                            << " cycles, the slave runs at " << machine.slave.speed();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
+    }
+}
+
+/// The slave is coupled by the first instance. Then both change the coupling, in either order.
+TEST(CommandsOfOneAxis, TheLaterOfTwoInstancesChangesACoupling)
+{
+    SharedAxis machine;
+    const auto expect_order = [&](auto first, auto second, float first_speed, float second_speed) {
+        for (const bool first_is_later : {false, true}) {
+            for (int distance = 1; distance <= 25; distance += 3) {
+                SCOPED_TRACE(testing::Message()
+                             << first.exported_name << ", " << distance << " cycles, "
+                             << (first_is_later ? "first" : "second") << " instance later");
+                const int program = machine.plc.program(1, [&] {
+                    machine.plc.call(first);
+                    machine.plc.call(second);
+                });
+                machine.raise(first.Execute);
+                ASSERT_TRUE(machine.until([&] { return machine.runs_at(first_speed); }, 3s)) << first.ErrorID;
+                machine.plc.cycles(50);
+                first.Execute = false;
+                machine.plc.cycles(1);
+
+                auto& later = first_is_later ? first : second;
+                auto& earlier = first_is_later ? second : first;
+                earlier.Execute = true;
+                machine.plc.cycles(distance);
+                later.Execute = true;
+                machine.plc.cycles(2500);
+                EXPECT_TRUE(machine.runs_at(first_is_later ? first_speed : second_speed))
+                    << "the slave runs at " << machine.slave.speed();
+                EXPECT_TRUE(earlier.CommandAborted) << earlier.ErrorID;
+                EXPECT_FALSE(later.CommandAborted || later.Error) << later.ErrorID;
+                first.Execute = second.Execute = false;
+                machine.plc.cycles(2);
+                machine.plc.end_program(program);
+                machine.stop(machine.slave);
+            }
+        }
+    };
+    const auto gear = [&](int16_t ratio) {
+        return MC_GearIn_typ{
+            .Master = machine.master, .Slave = machine.slave, .RatioNumerator = ratio, .RatioDenominator = 1};
+    };
+    expect_order(gear(2), gear(3), 2000, 3000);
+    const auto cam = [&](float scaling) {
+        return MC_CamIn_typ{.Master = machine.master,
+                            .Slave = machine.slave,
+                            .MasterScaling = 1,
+                            .SlaveScaling = scaling,
+                            .CamTableID = 1};
+    };
+    expect_order(cam(1), cam(3), 500, 1500);
+}
+
 /// The second edge waits for the drive's answer to the first. A halt that comes meanwhile is later all the same.
 TEST(CommandsOfOneAxis, AHaltStopsTheAxisThoughTheMovementWasJustCommandedAgain)
 {
