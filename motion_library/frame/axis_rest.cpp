@@ -17,6 +17,14 @@ bool may_have_event(const McObj& object)
     return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
 }
 
+bool has_unseen_movement(const McObj& object)
+{
+    const KeyedLock& lock = object.parArrayLock;
+    const McObjParArray& last = object.parArray.header;
+    return lock.count != 0 && last.done != 0 && (last.flagWord & par_list_flag::movement) != 0 &&
+           last.mode == par_list_mode::library_shadow && lock.awaited.sign[0] == &last.done;
+}
+
 bool is_at_rest_and_free(const McObj& object)
 {
     if (object.ncObject == nullptr || object.ncObject->user_structure == nullptr)

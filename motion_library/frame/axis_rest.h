@@ -17,6 +17,9 @@ bool event_move_commands(const McObj&);
 /// Returns whether the block that commands the axis may have armed an event, at which the drive sets off by itself.
 bool may_have_event(const McObj&);
 
+/// Returns whether the drive has taken a list that starts a movement, and the block has not dealt with that answer yet.
+bool has_unseen_movement(const McObj&);
+
 /// Returns whether the axis is at rest, and nobody's: it neither moves nor is coupled, waits for no event, and its drive
 /// does not set itself up. That is always so when the drive is away.
 bool is_at_rest_and_free(const McObj&);

@@ -125,12 +125,8 @@ void setAxisState(McObj& object)
 
 void confirm_for_left_block(McObj& object)
 {
-    const KeyedLock& lock = object.parArrayLock;
-    const McObjParArray& last = object.parArray.header;
     const bool open_claim = object.moveFbId != 0 && object.moveCounter != object.cmdCounter;
-    const bool begun = last.done != 0 && (last.flagWord & par_list_flag::movement) != 0 &&
-                       last.mode == par_list_mode::library_shadow;
-    if (!open_claim || !begun || lock.awaited.sign[0] != &last.done || !is_left(lock, longest_pause))
+    if (!open_claim || !has_unseen_movement(object) || !is_left(object.parArrayLock, longest_pause))
         return;
     const uint8_t token = object.moveCounter;
     if (const AxisLock axis(&axis_of(object));

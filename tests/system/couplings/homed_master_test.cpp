@@ -1,5 +1,7 @@
 // A master is homed while a slave follows it, or is about to.
 
+#include "cam_in_out.h"
+#include "cams.h"
 #include "coupled_axes.h"
 #include "cross_cutter.h"
 #include "gears.h"
@@ -103,6 +105,37 @@ TEST(HomedMaster, NeverCrossesWithTheStartOfACoupling)
                 machine.stop(machine.slave);
             }
         }
+    }
+}
+
+/// The slave first moves to where its cam begins. The drive may run the cam before the block has seen its answer.
+TEST(HomedMaster, NeverCrossesWithTheStartOfACam)
+{
+    HomedMaster machine(MasterOn::other_drive);
+    ASSERT_EQ(download_cam(machine.plc, *machine.slave.axis, 1, line_cam(1000, 3000), true), 0);
+    MC_CamIn_typ cam{.Master = machine.master,
+                     .Slave = machine.slave,
+                     .SlaveOffset = 40,
+                     .MasterScaling = 1,
+                     .SlaveScaling = 1,
+                     .StartMode = cam_in_start::relative,
+                     .CamTableID = 1};
+    machine.use(cam);
+    for (int delay = 0; delay < 130; ++delay) {
+        machine.home_master(0);
+        machine.master.home.Position = 700;
+        machine.master.home.Execute = false;
+        machine.plc.cycles(1);
+        machine.slave.longest_step = 0;
+        cam.Execute = true;
+        machine.plc.cycles(delay);
+        machine.master.home.Execute = true;
+        EXPECT_TRUE(machine.until([&] { return cam.InSync; }, 2s))
+            << "homed after " << delay << " cycles, error " << cam.ErrorID;
+        machine.plc.run(50ms);
+        EXPECT_LT(machine.slave.longest_step, 60) << "homed after " << delay << " cycles";
+        cam.Execute = false;
+        machine.stop(machine.slave);
     }
 }
 
