@@ -12,6 +12,7 @@
 
 #include "coupling/coupling_setup.h"
 #include "coupling/coupling_stop.h"
+#include "frame/axis_rest.h"
 
 namespace motion_library
 {
@@ -51,7 +52,7 @@ Step serve(Call<Hooks>& call, const Wish& wish)
     case Wish::For::rest:
     case Wish::For::end:
         // The list of another block may be what has ended the coupling. Its answer decides whether this is an abort.
-        if (!call.claimed() && call.object().parArrayLock.count != 0)
+        if (!call.claimed() && begins_movement(call.object()))
             return Step::wait;
         if (wish.error != 0)
             return release_and_fail(call, wish.error);

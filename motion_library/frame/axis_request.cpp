@@ -6,6 +6,23 @@
 namespace motion_library
 {
 
+uint16_t act_in_turn(const AxisLock&, DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t subject,
+                     uint16_t action, uint16_t fb_id)
+{
+    ListLock& lock = object_of(axis).parArrayLock;
+    uint16_t status = action_status::busy;
+    if (is_turn_of(lock, list_key, Line::movements))
+        status = McNcaction(axis, subject, action, fb_id);
+    if (status == action_status::busy) {
+        wait_in_line(lock, list_key, Line::movements);
+        return status;
+    }
+    leave_line(lock, list_key, Line::movements);
+    list_key = 0;
+    lock.served = Line::movements;
+    return status;
+}
+
 AxisRequest::AxisRequest(DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bool during_setup)
     : axis_(axis), key_(axis, list_key, line, during_setup), locked_(key_ && lockMcObj(axis))
 {

@@ -10,6 +10,11 @@
 namespace motion_library
 {
 
+/// Starts an NC action that needs no list, under the object lock. It does not wait for the list lock, but in line with those who
+/// do: a display that polls would else keep the manager busy whenever the block is called. Returns as `McNcaction`.
+uint16_t act_in_turn(const AxisLock&, DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t subject,
+                     uint16_t action, uint16_t fb_id);
+
 /// Holds a keyed lock and the object lock, and is false when one was refused. At the end of its scope it gives both
 /// back, except that the keyed lock stays held for a request that is on its way.
 class AxisRequest

@@ -17,12 +17,18 @@ bool may_have_event(const McObj& object)
     return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
 }
 
-bool has_unseen_movement(const McObj& object)
+bool begins_movement(const McObj& object)
 {
     const KeyedLock& lock = object.parArrayLock;
     const McObjParArray& last = object.parArray.header;
-    return lock.count != 0 && last.done != 0 && (last.flagWord & par_list_flag::movement) != 0 &&
-           last.mode == par_list_mode::library_shadow && lock.awaited.sign[0] == &last.done;
+    return lock.count != 0 && lock.awaited.sign[0] == &last.done &&
+           (last.flagWord & par_list_flag::movement) != 0;
+}
+
+bool has_unseen_movement(const McObj& object)
+{
+    const McObjParArray& last = object.parArray.header;
+    return begins_movement(object) && last.done != 0 && last.mode == par_list_mode::library_shadow;
 }
 
 bool is_at_rest_and_free(const McObj& object)

@@ -17,6 +17,9 @@ bool event_move_commands(const McObj&);
 /// Returns whether the block that commands the axis may have armed an event, at which the drive sets off by itself.
 bool may_have_event(const McObj&);
 
+/// Returns whether a list that starts a movement is on its way, or its block has not dealt with the answer yet.
+bool begins_movement(const McObj&);
+
 /// Returns whether the drive has taken a list that starts a movement, and the block has not dealt with that answer yet.
 bool has_unseen_movement(const McObj&);
 

@@ -27,8 +27,7 @@ Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
         return Followers::none;
     if (axis_of(slave).movement.subject != movement::none && may_follow(slave))
         return Followers::present;
-    const bool starting = request_is_open(slave.parArrayLock) || has_unseen_movement(slave);
-    return starting ? Followers::starting : Followers::none;
+    return begins_movement(slave) ? Followers::starting : Followers::none;
 }
 
 } // namespace

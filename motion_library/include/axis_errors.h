@@ -175,7 +175,8 @@ struct MC_KQ_CommandError_typ
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
     uint8_t ExecuteLatch;
-    uint8_t reserved_13[3];
+    uint8_t ListLockKey;
+    uint8_t reserved_14[2];
     uint16_t ErrorNumber;
     uint16_t CommandLatch;
     uint8_t State;

@@ -12,6 +12,7 @@ struct MC_Power_typ
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ErrorID;    ///< out
     uint8_t State;
+    uint8_t ListLockKey;
     uint16_t ErrorNumber;
     DRX40AXIS_typ* AxisLatch;
     uint32_t TimeStamp;   ///< ticks of the manager
@@ -21,6 +22,7 @@ struct MC_Power_typ
     bool Busy;            ///< out
     bool Error;           ///< out
     bool ErrorLatch;
+    bool EnableFell;
 };
 MOTION_BLOCK(MC_Power);
 
@@ -57,6 +59,7 @@ struct MC_Reset_typ
 
     DRX40AXIS_typ* Axis; ///< in
     uint16_t ErrorID;    ///< out
+    uint8_t EarlierRecords;
     DRX40AXIS_typ* AxisLatch;
     uint16_t ErrorNumber;
     uint8_t State;

@@ -128,7 +128,7 @@ private:
             return Step::wait;
         if (!is_real(axis()))
             return fail(error::axis_type_not_supported);
-        ScopedKey setup_lock(object().setupLock, kept.SetupLockKey);
+        ScopedKey setup_lock(&axis(), object().setupLock, kept.SetupLockKey);
         if (!setup_lock)
             return Step::wait;
         const AxisLock lock(&axis());
@@ -143,8 +143,10 @@ private:
 
         Function::enter(kept.ParametersLatch, axis());
         copy_name(axis().setup.name, kept.ParametersLatch.DataObjectName);
-        if (McNcaction(&axis(), subject, kept.CommandLatch, Function::fb_id) != action_status::accepted)
+        if (McNcaction(&axis(), subject, kept.CommandLatch, Function::fb_id) != action_status::accepted) {
+            setup_lock.ask_after_list();
             return Step::wait;
+        }
         setup_lock.keep();
         object().setupStopped = 0;
         if (needs_axis())
@@ -246,7 +248,8 @@ private:
         const AxisLock lock(&axis());
         if (!lock)
             return Step::wait;
-        switch (McNcaction(&axis(), subject, ncCONTROLLER_SETUP_STOP, Function::fb_id)) {
+        switch (act_in_turn(lock, &axis(), kept.SetupLockKey, subject, ncCONTROLLER_SETUP_STOP,
+                            Function::fb_id)) {
         case action_status::accepted: return go(waiting_for_controller, Step::wait);
         case action_status::setup_mode_invalid: return fail(error::input_parameter_invalid);
         default: return Step::wait;

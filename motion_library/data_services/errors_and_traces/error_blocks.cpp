@@ -3,6 +3,7 @@
 #include "axis_errors.h"
 
 #include "data_services/errors_and_traces/error_texts.h"
+#include "frame/axis_request.h"
 #include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 
@@ -117,7 +118,8 @@ Step send_reaction(BlockCall<MC_KQ_CommandError_typ>& call, MC_KQ_CommandError_t
     if (!lock)
         return Step::wait;
     call.axis().error_reaction.command = block.CommandLatch;
-    const uint16_t status = McNcaction(block.AxisLatch, ncMESSAGE, ncERROR_REACTION, call.fb_id());
+    const uint16_t status =
+        act_in_turn(lock, block.AxisLatch, block.ListLockKey, ncMESSAGE, ncERROR_REACTION, call.fb_id());
     return status == action_status::accepted ? call.go(waiting_for_answer, Step::wait) : Step::wait;
 }
 

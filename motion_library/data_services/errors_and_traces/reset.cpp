@@ -6,6 +6,8 @@
 
 #include "function_block_ids.h"
 
+#include <algorithm>
+
 namespace motion_library
 {
 
@@ -34,23 +36,44 @@ Step end_error_stop(BlockCall<MC_Reset_typ>& call)
     return call.done();
 }
 
-Step acknowledge(BlockCall<MC_Reset_typ>& call)
+/// Acknowledges one record in each call. A display whose question fails again and again may enter them faster, so those that
+/// have come since the edge go all at once. Returns whether none is left.
+bool acknowledge_records(const DRX40AXIS_typ& axis, uint8_t& earlier_records)
+{
+    const auto acknowledge_one = [&] { McNcaction(&axis, ncMESSAGE, ncACKNOWLEDGE, fb_id::MC_Reset); };
+    const int pending = pending_records(axis.message);
+    if (pending != 0 && earlier_records != 0) {
+        --earlier_records;
+        acknowledge_one();
+        return false;
+    }
+    // A full list adds one that says so.
+    for (int left = pending; left >= 0 && pending_records(axis.message) != 0; --left)
+        acknowledge_one();
+    return pending_records(axis.message) == 0;
+}
+
+Step acknowledge(BlockCall<MC_Reset_typ>& call, MC_Reset_typ& block)
 {
     const DRX40AXIS_typ& axis = call.axis();
     const bool error_stop = call.object().axisState == state_error_stop;
     if (error_stop && axis.movement.subject == ncMOVE_STOP)
         return Step::wait;
-
-    if (pending_records(axis.message) != 0) {
-        McNcaction(&axis, ncMESSAGE, ncACKNOWLEDGE, fb_id::MC_Reset); // one record; the next in the next call
+    if (!acknowledge_records(axis, block.EarlierRecords))
         return Step::wait;
-    }
     return error_stop ? end_error_stop(call) : call.done();
+}
+
+Step begin(BlockCall<MC_Reset_typ>& call, MC_Reset_typ& block)
+{
+    constexpr int most = UINT8_MAX;
+    block.EarlierRecords = static_cast<uint8_t>(std::min<int>(pending_records(call.axis().message), most));
+    return call.go(acknowledging);
 }
 
 Step run_reset(BlockCall<MC_Reset_typ>& call, MC_Reset_typ& block)
 {
-    return block.State == idle_state ? call.go(acknowledging) : acknowledge(call);
+    return block.State == idle_state ? begin(call, block) : acknowledge(call, block);
 }
 
 } // namespace

@@ -355,7 +355,7 @@ Step watch(BlockCall<Block>& call, Block& block)
     const bool armed = !block.StatusIsNew || *status == status_armed;
 
     // The list of a block that takes over disarms the event too, and so does a start that the drive refuses.
-    const bool being_taken_over = !call.claimed() && object.parArrayLock.count != 0;
+    const bool being_taken_over = !call.claimed() && begins_movement(object);
     const bool refused =
         !armed && !being_taken_over && axis.status.error != 0 && axis.movement.subject == movement::none;
     if (refused || object.axisState == state_error_stop) {

@@ -9,8 +9,9 @@
 namespace MC_Power_layout {
 using Block = MC_Power_typ;
     SIZE(28)
-    AT(0, Axis) AT(4, ErrorID) AT(6, State) AT(8, ErrorNumber) AT(12, AxisLatch) AT(16, TimeStamp)
+    AT(0, Axis) AT(4, ErrorID) AT(6, State) AT(7, ListLockKey) AT(8, ErrorNumber) AT(12, AxisLatch) AT(16, TimeStamp)
     AT(20, TargetState) AT(22, Enable) AT(23, Status) AT(24, Busy) AT(25, Error) AT(26, ErrorLatch)
+    AT(27, EnableFell)
 }
 
 namespace MC_Stop_layout {
@@ -24,8 +25,8 @@ using Block = MC_Stop_typ;
 namespace MC_Reset_layout {
 using Block = MC_Reset_typ;
     SIZE(20)
-    AT(0, Axis) AT(4, ErrorID) AT(8, AxisLatch) AT(12, ErrorNumber) AT(14, State) AT(15, Execute)
-    AT(16, Done) AT(17, Busy) AT(18, Error) AT(19, ErrorLatch)
+    AT(0, Axis) AT(4, ErrorID) AT(6, EarlierRecords) AT(8, AxisLatch) AT(12, ErrorNumber) AT(14, State)
+    AT(15, Execute) AT(16, Done) AT(17, Busy) AT(18, Error) AT(19, ErrorLatch)
 }
 
 namespace MC_SetOverride_layout {

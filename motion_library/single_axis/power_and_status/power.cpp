@@ -1,5 +1,6 @@
 #include "power_and_status.h"
 
+#include "frame/axis_request.h"
 #include "frame/block_frame.h"
 #include "frame/drive_stop.h"
 #include "frame/parameter_list.h"
@@ -84,7 +85,8 @@ Step switch_on(PowerCall& call, MC_Power_typ& block)
     if (!lock)
         return Step::wait;
     // After the time-out the drive gets the command all the same: it refuses it and says why.
-    const uint16_t result = McNcaction(&axis, ncCONTROLLER, ncSWITCH_ON, fb_id::MC_Power);
+    const uint16_t result =
+        act_in_turn(lock, block.AxisLatch, block.ListLockKey, ncCONTROLLER, ncSWITCH_ON, fb_id::MC_Power);
     if (too_late) {
         enter_state(lock, call.object(), state_error_stop);
         return call.fail(error::drive_not_ready);

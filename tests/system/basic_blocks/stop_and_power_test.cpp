@@ -4,6 +4,7 @@
 #include "error_numbers.h"
 #include "homed_axis.h"
 #include "parameter_ids.h"
+#include "parid_access.h"
 
 using namespace bench;
 
@@ -138,6 +139,23 @@ TEST_F(HomedAxis, PowerNeverGoesBlankWhenEnableReturnsOrFallsAgain)
         plc.cycles(2, 2);
     }
     EXPECT_EQ(blank_calls, 0);
+}
+
+/// A display asks again and again for a parameter that does not exist.
+TEST_F(HomedAxis, IsResetThoughNewErrorsComeFasterThanTheBlockIsCalled)
+{
+    int32_t value = 0;
+    MC_KQ_ReadParID_typ reader{
+        .Axis = &axis, .ParID = 65000, .DataAddress = &value, .DataType = any_data_type};
+    MC_Reset_typ reset{.Axis = &axis};
+    plc.program(1, [&] {
+        reader.Execute = !reader.Error;
+        plc.call(reader);
+    });
+    use(reset, 3);
+    plc.run(100ms);
+    reset.Execute = true;
+    EXPECT_TRUE(plc.run_until([&] { return reset.Done; }, 1s));
 }
 
 } // namespace

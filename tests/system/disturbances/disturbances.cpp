@@ -5,8 +5,12 @@
 #include "moves.h"
 #include "parameter_ids.h"
 #include "parid_access.h"
+#include "polling_display.h"
 #include "power_and_status.h"
 
+#include "nc_object.h"
+
+#include <deque>
 #include <set>
 #include <vector>
 
@@ -22,6 +26,7 @@ namespace powerlink = platform::powerlink;
 /// A block whose state has not changed for so many calls has finished its start.
 constexpr int quiet_calls = 16;
 constexpr int most_calls = 3000;
+constexpr int longest_gap = 10; ///< calls that are left out while the blocks wait for an untimely moment
 constexpr float slow = 1000;
 constexpr float steep = 500'000;
 constexpr uint16_t value_refused = 1002;
@@ -41,6 +46,7 @@ public:
     {
         ASSERT_NO_FATAL_FAILURE(bring_up());
         ASSERT_NO_FATAL_FAILURE(run_undisturbed());
+        ASSERT_NO_FATAL_FAILURE(run_beside_a_display());
         for (const Disturbance& disturbance : disturbances()) {
             for (const int calls : moments_) {
                 if (calls == 0 && !disturbance.also_before_first_call)
@@ -173,6 +179,10 @@ private:
     /// Other blocks come first, so that they can act between two calls of the one under test.
     void program()
     {
+        if (comes_untimely_ && !manager_works() && ++calls_left_out_ < longest_gap)
+            return;
+        calls_left_out_ = 0;
+        ++program_calls_;
         plc_.call(power_);
         plc_.call(stop_);
         plc_.call(rival_);
@@ -187,7 +197,18 @@ private:
     }
 
     Machine machine() { return {plc_, *axis_, *master_, drive_}; }
-    void next_call() { plc_.cycles(1, conditions_.task_class); }
+    void next_call()
+    {
+        const int before = program_calls_;
+        do
+            plc_.cycles(1, conditions_.task_class);
+        while (program_calls_ == before);
+    }
+    /// Returns whether the manager would refuse a command to either of the block's axes.
+    bool manager_works() const
+    {
+        return axis_->head.nc_object->command_lock != 0 && master_->head.nc_object->command_lock != 0;
+    }
     bool moves() const { return axis_->movement.subject != movement::none; }
     bool is_commanded() const
     {
@@ -301,9 +322,39 @@ private:
         if (!simulated_ || !conditions_.may_fail) {
             ASSERT_EQ(subject_.outputs().error, 0);
         }
+        settled_ = subject_.outputs();
         if (simulated_)
             prepare_refusals(earlier_requests);
         clean_up(nullptr);
+    }
+
+    /// Two task classes may be locked to each other for as long as the machine runs, so that the blocks always come while the
+    /// manager works on a question of the display. They get their turn all the same, and so does the display.
+    void run_beside_a_display()
+    {
+        SCOPED_TRACE(simulated_ ? "beside a display, on the simulated drive"
+                                : "beside a display, on the emulated drive");
+        const Subject::Outputs expected = settled_;
+        for (DRX40AXIS_typ* axis : {axis_, master_})
+            displays_.emplace_back(plc_, axis, 3, 1);
+        comes_untimely_ = conditions_.task_class != 1;
+        ASSERT_NO_FATAL_FAILURE(start_block());
+        EXPECT_TRUE(plc_.run_until([&] { return subject_.outputs() == expected; }, 5s))
+            << "the block stays in state " << subject_.outputs().state << ", error "
+            << subject_.outputs().error;
+        clean_up(nullptr);
+    }
+
+    /// All readers have gone on meanwhile.
+    void end_displays()
+    {
+        for (PollingDisplay& display : displays_) {
+            EXPECT_TRUE(display.pause());
+            EXPECT_GT(*std::ranges::min_element(display.answers), 0);
+        }
+        displays_.clear();
+        if (std::exchange(comes_untimely_, false))
+            next_call(); // the blocks see their inputs
     }
 
     /// The drive can refuse each parameter that the block has used.
@@ -387,6 +438,7 @@ private:
         ASSERT_NO_FATAL_FAILURE(switch_on());
 
         until([&] { return !rival_.Busy && !lead_in_.Busy; });
+        end_displays();
         for (const DRX40AXIS_typ* axis : {axis_, virtual_axis_, master_})
             EXPECT_EQ(held_locks(*axis), "") << "locks are held";
         machine().execute(MC_MoveAbsolute_typ{.Axis = axis_,
@@ -423,6 +475,12 @@ private:
     bool paused_ = false; ///< the block under test is not called
     bool input_changed_ = false;
     bool refuse_next_request_ = false;
+
+    std::deque<PollingDisplay> displays_; ///< of the axis and its master
+    Subject::Outputs settled_ = {};       ///< of the undisturbed block
+    bool comes_untimely_ = false; ///< the blocks are called while the manager works, or after `longest_gap`
+    int calls_left_out_ = 0;
+    int program_calls_ = 0;
 };
 
 } // namespace

@@ -6,6 +6,8 @@
 ///         disturb<MC_Halt_typ>({.inputs = {.Deceleration = 50'000}, .moving = true, .after_error = AfterError::goes_on});
 ///     }
 ///
+/// A block also starts, works and ends beside displays that keep the manager at work whenever it is called.
+///
 /// After each disturbance no lock is held, no axis moves in StandStill, a block that shows an error has halted its axis,
 /// the block comes back to rest, and a fresh `MC_MoveAbsolute` works. One instance serves for all trials of a row.
 #pragma once
@@ -124,6 +126,8 @@ struct Subject
         int state;
         bool busy;
         uint16_t error;
+
+        bool operator==(const Outputs&) const = default;
     };
 
     bool has_master;

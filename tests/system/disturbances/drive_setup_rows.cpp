@@ -20,6 +20,33 @@ TEST(Disturbed, MC_KQ_SetupInductionMotor)
          .set_up = [](Machine& machine) { machine.drive->set(parid::identification_quality, 90.0F); }});
 }
 
+/// It ends a function that runs with the controller on.
+TEST(Disturbed, MC_KQ_SetupController)
+{
+    constexpr SetupControllerParameters function = {.Mode = first_mode_with_controller_on};
+    const auto run_until_stopped = [](Machine& machine) {
+        using namespace platform::powerlink;
+        machine.drive->set(parid::identification_quality, 90.0F);
+        machine.drive->script(
+            parid::identification_command, [&drive = *machine.drive](const Request& request, Answer&) {
+                drive.set<uint32_t>(parid::identification_state_bits, request.value<uint16_t>() == ncSTART);
+                return false;
+            });
+    };
+    const auto start = [function](Machine& machine, MC_KQ_SetupController_typ&) {
+        machine.plc.cycles(50); // the manager shows the end of a function a little later
+        if (machine.axis.setup.active == 0)
+            machine.execute(MC_KQ_SetupController_typ{
+                .Axis = &machine.axis, .Command = setup_command::start, .Parameters = function});
+    };
+    disturb<MC_KQ_SetupController_typ>(
+        {.inputs = {.Command = setup_command::stop_controller_function, .Parameters = function},
+         .drives = Drives::simulated,
+         .after_error = AfterError::goes_on,
+         .set_up = run_until_stopped,
+         .prepare = start});
+}
+
 TEST(Disturbed, MC_KQ_ConfigPowerStageCheck)
 {
     disturb<MC_KQ_ConfigPowerStageCheck_typ>({.drives = Drives::simulated, .switched_off = true});

@@ -28,6 +28,12 @@ TEST(Disturbed, ErrorReaders)
          .prepare = enter_error});
 }
 
+TEST(Disturbed, MC_KQ_CommandError)
+{
+    disturb<MC_KQ_CommandError_typ>(
+        {.inputs = {.Command = error_command::warning}, .after_error = AfterError::goes_on});
+}
+
 TEST(Disturbed, AxisParameters)
 {
     constexpr auto goes_on = AfterError::goes_on; // none of them commands the axis

@@ -3,6 +3,7 @@
 #include "disturbances.h"
 
 #include "cyclic_data.h"
+#include "gears.h"
 #include "homing.h"
 #include "jog.h"
 #include "moves.h"
@@ -64,6 +65,26 @@ TEST(Disturbed, MC_Stop)
 }
 
 TEST(Disturbed, MC_Home) { disturb<MC_Home_typ>({.inputs = {.HomingMode = home_mode::direct}}); }
+
+/// The slave of the axis has left its gear.
+TEST(Disturbed, MC_HomeOfAnEarlierMaster)
+{
+    const auto couple_once = [](Machine& machine, MC_Home_typ& block) {
+        MC_GearIn_typ gear = {.Master = &machine.master,
+                              .Slave = &machine.axis,
+                              .RatioNumerator = 1,
+                              .RatioDenominator = 1,
+                              .Execute = true};
+        for (int call = 0; call < 1000 && !gear.InGear && !gear.Error; ++call)
+            machine.plc.in_cycle(2, [&] { machine.plc.call(gear); });
+        EXPECT_TRUE(gear.InGear) << "error " << gear.ErrorID;
+        machine.execute(MC_Halt_typ{.Axis = &machine.axis, .Deceleration = hard});
+        block.Axis = &machine.master;
+        block.Position += 10;
+    };
+    disturb<MC_Home_typ>(
+        {.inputs = {.HomingMode = home_mode::direct}, .drives = Drives::emulated, .prepare = couple_once});
+}
 
 TEST(Disturbed, MC_KQ_HomeDrxEncoder)
 {
