@@ -132,11 +132,8 @@ Step step(Call<Hooks>& call)
         const bool between_steps = state < first_values
                                        ? may_be_left(state) && !channel_setup::contains(state)
                                        : may_change<Hooks>(call);
-        if (call.new_edge() && between_steps) {
-            if (!call.owns_axis() && !call.edge_came_with_axis())
-                call.kept.Token = 0; // a command of its own, which whoever has the axis now was before
+        if (call.new_edge() && between_steps)
             return call.go(idle_state);
-        }
     } else if (!call.enabled() && may_be_left(state)) {
         if (state >= first_values && !call.commands())
             call.report(MC_TRC_FB_INFO, call.object().cmdFbId);

@@ -134,15 +134,14 @@ Step claim_slave(Call<Hooks>& call)
         return Step::wait;
     if (!starts_from(kind, call.object().axisState) && !takes_over(kind, call.object()))
         return call.fail(kind.errors.wrong_state);
-    // The edge may have come again before a command that has the axis now.
-    if (call.stopped() || (call.kept.Token != 0 && !call.owns_axis()))
+    if (call.stopped())
         return call.aborted();
     call.claim(locks, kind.axis_state);
     return leave_stage<Hooks>(call, Stage::claim);
 }
 
 /// A block that changes its own coupling claims the slave once more, so that the change has its place among the commands of
-/// others. Whoever asked before it may have got the slave meanwhile.
+/// others. Whoever came before it may have got the slave meanwhile. Whoever has come later and claimed it keeps his claim.
 template <class Hooks>
 Step claim_change(Call<Hooks>& call)
 {
@@ -153,7 +152,7 @@ Step claim_change(Call<Hooks>& call)
         call.kept.Token = 0;
         return call.stopped() ? call.aborted() : call.go(claiming);
     }
-    if (!call.stopped())
+    if (!call.stopped() && !call.overtaken())
         call.claim(locks, Hooks::kind.axis_state);
     return call.go(taking_over);
 }

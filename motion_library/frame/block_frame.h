@@ -29,7 +29,8 @@
 /// - A fall of `Enable` ends the block, also when it is set again before the block could follow; it then begins anew.
 /// - What a state has found of the axis's state and command before it begins a list still holds while it has the list.
 /// - A block with a `halt_state` goes there before it shows an error.
-/// - A command that a stop has met starts no movement afterwards, also when the stop was over before the block's next call.
+/// - A command that a stop has met starts no movement afterwards, also when the stop was over before the block's next call. Nor
+///   does one that waited until a later one was served.
 #pragma once
 
 #include "frame/axis_checks.h"
@@ -115,8 +116,6 @@ public:
     /// Ends because another block has taken the axis. A block without `CommandAborted` shows that as an error.
     Step aborted()
     {
-        if (edge_came_with_axis())
-            drop_edge();
         if (halts_for_error() || !requires { block.CommandAborted; })
             return fail_at_once(error::aborted_by_other_block);
         report(MC_TRC_FB_INFO, has_axis() ? object().cmdFbId : 0);
@@ -180,14 +179,6 @@ public:
             edge::take(kept.ExecuteLatch);
     }
 
-    /// Returns whether the last edge came while the block had the axis. Whoever takes the axis away then is later.
-    bool edge_came_with_axis() const
-    {
-        if constexpr (HasEdgeLatch<Block>)
-            return (kept.ExecuteLatch & edge::with_axis) != 0;
-        return false;
-    }
-
     // ---- Checks. Those that return false have dealt with it: the state returns `Step::wait`.
 
     /// Returns false when the axis has not got its parameters yet, or can't get them.
@@ -232,7 +223,7 @@ public:
     /// taken or stopped the axis since the state began, so that the state makes its checks again.
     ParameterList list()
     {
-        return ParameterList(latched_axis(), kept.ListLockKey, line, noted_stops(), hand_over_mark_);
+        return ParameterList(latched_axis(), kept.ListLockKey, line, trigger_mark(), hand_over_mark_);
     }
 
     /// Sends a list and goes to the state that waits for its answer. See `ParameterList::send`.
@@ -275,14 +266,25 @@ public:
 
     // ---- The command of the axis, see `hand_over.h`. Lists and locks that are passed prove that they are held.
 
-    /// Returns whether the block must not start a movement: the axis is stopped, or has been since the command came.
-    bool stopped() const { return is_stopped(object(), noted_stops()); }
+    /// Returns whether the block must not start a movement: the axis is stopped, or has been since the trigger came, or it has
+    /// gone to a later command.
+    bool stopped() const { return is_stopped(object(), trigger_mark()) || (overtaken() && !owns_axis()); }
+    /// Returns whether a command or a stop has been served that is later than the block's trigger. As long as the block has the
+    /// axis, that command may yet come to nothing.
+    bool overtaken() const { return is_overtaken(object(), trigger_mark()); }
+    /// Returns the mark of the moment when the trigger came, or 0.
+    uint8_t trigger_mark() const
+    {
+        if constexpr (HasAbortLatch<Block>)
+            return kept.AbortLatch;
+        return 0;
+    }
 
     /// Claims the axis along with a list, usually one that has just been accepted.
     void claim(const ParameterList&, uint16_t state)
     {
         static_assert(HasAbortLatch<Block>, "a block that moves the axis has to notice every stop");
-        claim_axis(object(), fb_id(), kept.Token, state);
+        claim_axis(object(), fb_id(), kept.Token, state, kept.AbortLatch);
     }
 
     /// Claims the axis ahead of the list. Returns false when it has to wait, or has ended because the axis is stopped.
@@ -379,15 +381,11 @@ private:
         return false;
     }
 
-    /// Returns the `stop_mark` of the axis when the block got its command, or 0.
-    uint8_t noted_stops() const
-    {
-        if constexpr (HasAbortLatch<Block>)
-            return kept.AbortLatch;
-        return 0;
-    }
-
-    void note_stops();
+    void mark_trigger();
+    /// Returns whether the trigger has come while the block still ends or changes its last command.
+    bool trigger_has_to_wait() const;
+    /// Returns false when a later command or a stop was served before the block could begin. The block has ended then.
+    bool may_begin();
 
     // ---- One state
 

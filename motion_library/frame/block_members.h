@@ -79,9 +79,9 @@ constexpr auto& axis_latch_of(Block& block)
         return kept_of(block).AxisLatch;
 }
 
-/// `AbortLatch` tells which stops the axis had had when the block's command came. After this, the frame notes them anew in
-/// the next call. It does so by itself for `Execute` and `Enable`; a block that has another input for its start calls
-/// this in every call that leaves no start waiting.
+/// `AbortLatch` is the mark of the moment when the block's trigger came; see `hand_over.h`. After this, the frame takes it
+/// anew in the next call. It does so by itself for `Execute` and `Enable`; a block that has another input for its start
+/// calls this in every call that leaves no start waiting.
 template <class Block>
 void forget_stops(Block& block)
 {
@@ -114,7 +114,6 @@ namespace edge
 
 inline constexpr uint8_t level = 1;
 inline constexpr uint8_t waiting = 2;
-inline constexpr uint8_t with_axis = 4; ///< the block had the axis when the edge came
 
 /// Notes the level of an input, and returns whether it has risen. A block does so in each of its calls.
 inline bool note(uint8_t& latch, bool input)
@@ -134,7 +133,7 @@ inline bool waits(uint8_t latch) { return (latch & waiting) != 0; }
 inline bool take(uint8_t& latch)
 {
     const bool waited = waits(latch);
-    latch &= ~(waiting | with_axis);
+    latch &= ~waiting;
     return waited;
 }
 

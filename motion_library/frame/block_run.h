@@ -1,5 +1,6 @@
 /// How the frame runs one call of a block: the bodies of `BlockCall` that no block has to know. Include `block_frame.h`.
-/// They are `inline` because the compiler then joins them, which saves a working block a third of its time.
+/// They are `inline` because the compiler then joins them, which saves a working block a third of its time. What only a start
+/// needs stays apart.
 #pragma once
 
 #include "frame/block_frame.h"
@@ -34,7 +35,7 @@ inline uint16_t BlockCall<Block>::take_axes()
             forget_stops(block);
         }
         axis_latch_of(block) = axis;
-        note_stops();
+        mark_trigger();
         if constexpr (HasMaster<Block>)
             kept.MasterLatch = master;
         if constexpr (HasMasterParId<Block>)
@@ -60,7 +61,7 @@ inline void BlockCall<Block>::begin_call()
     result_shown_ = has_result() && !block.Busy;
     if (!bound())
         return lose_library();
-    note_stops();
+    mark_trigger();
     if (!working())
         return;
     find_lost_drive();
@@ -70,10 +71,6 @@ inline void BlockCall<Block>::begin_call()
         if (rose && rules_.on_edge == OnEdge::restart && has_axis() &&
             holds(object().parArrayLock, kept.ListLockKey))
             keep_place_for_next(object().parArrayLock, kept.ListLockKey, line);
-    }
-    if constexpr (HasEdgeLatch<Block> && HasToken<Block>) {
-        if (rose && rules_.on_edge == OnEdge::wait && has_axis() && claimed())
-            kept.ExecuteLatch |= edge::with_axis;
     }
 }
 
@@ -108,12 +105,35 @@ inline bool BlockCall<Block>::master_may_be_missing() const
 }
 
 template <class Block>
-inline void BlockCall<Block>::note_stops()
+inline void BlockCall<Block>::mark_trigger()
 {
     if constexpr (HasAbortLatch<Block>) {
-        if (kept.AbortLatch == 0 && has_axis())
-            kept.AbortLatch = stop_mark(object());
+        if (kept.AbortLatch == 0 && (!HasEdgeLatch<Block> || edge_waits()) && has_axis())
+            kept.AbortLatch = trigger_has_to_wait() ? mark_of_own_moment(object()) : mark_of_now(object());
     }
+}
+
+template <class Block>
+inline bool BlockCall<Block>::trigger_has_to_wait() const
+{
+    if constexpr (HasExecute<Block>)
+        return working() && rules_.on_edge == OnEdge::wait;
+    else if constexpr (requires { kept.RestartLatch; }) // `Enable` does not start its movement
+        return false;
+    else
+        return trigger_of(block) && fall_waits(block);
+}
+
+template <class Block>
+[[gnu::noinline]] bool BlockCall<Block>::may_begin()
+{
+    if constexpr (HasAbortLatch<Block> && HasToken<Block>) {
+        if (has_axis() && overtaken() && !owns_axis() && object().axisState != state_error_stop) {
+            aborted();
+            return false;
+        }
+    }
+    return true;
 }
 
 // ---- One state
@@ -136,7 +156,7 @@ inline Step BlockCall<Block>::run_state(StepFunction& step)
     clear_outputs();
     if (const uint16_t error = take_axes())
         return fail(error);
-    const Step result = run_step(step);
+    const Step result = may_begin() ? run_step(step) : Step::next;
     if (kept.State != idle_state) {
         starting_ = false;
         drop_edge();
@@ -145,7 +165,7 @@ inline Step BlockCall<Block>::run_state(StepFunction& step)
 }
 
 template <class Block>
-inline bool BlockCall<Block>::interrupted()
+[[gnu::always_inline]] inline bool BlockCall<Block>::interrupted()
 {
     const auto state = kept.State;
     if constexpr (HasExecute<Block>) {

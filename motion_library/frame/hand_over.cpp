@@ -1,5 +1,7 @@
 #include "frame/hand_over.h"
 
+#include <atomic>
+
 namespace motion_library
 {
 
@@ -13,6 +15,12 @@ uint8_t new_token(McObj& object)
     return object.lastToken;
 }
 
+void note_stop(McObj& object)
+{
+    object.lastStop = std::atomic_ref(object.moment).fetch_add(1) + 1;
+    object.lastServed = object.lastStop;
+}
+
 void put_into_state(McObj& object, uint16_t state)
 {
     if (state == state_error_stop)
@@ -23,13 +31,27 @@ void put_into_state(McObj& object, uint16_t state)
 
 } // namespace
 
+uint8_t mark_of_own_moment(McObj& object)
+{
+    return (std::atomic_ref(object.moment).fetch_add(2) + 1) | 0x80; // later ones get the second
+}
+
+void enter_error_stop(McObj& object)
+{
+    if (object.axisState != state_error_stop)
+        note_stop(object);
+    object.axisState = state_error_stop;
+}
+
 void enter_state(const AxisLock&, McObj& object, uint16_t state) { put_into_state(object, state); }
 void enter_state(const ParameterList&, McObj& object, uint16_t state) { put_into_state(object, state); }
 
 void leave_error_stop(const AxisLock&, McObj& object, uint16_t state) { object.axisState = state; }
 
-void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state)
+void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state, uint8_t mark)
 {
+    if (const uint32_t moment = moment_of(object, mark); is_later(moment, object.lastServed))
+        object.lastServed = moment;
     const bool commands = is_commanded(object, fb_id, token);
     token = new_token(object);
     object.moveFbId = fb_id;
@@ -52,7 +74,7 @@ bool confirm_command(McObj& object, uint16_t fb_id, uint8_t token, uint16_t stat
 
 uint8_t seize_axis(McObj& object, uint16_t fb_id)
 {
-    ++object.stopCount;
+    note_stop(object);
     object.commandFailed = 0;
     object.cmdFbId = object.moveFbId = fb_id;
     object.cmdCounter = object.moveCounter = new_token(object);

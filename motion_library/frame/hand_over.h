@@ -2,11 +2,16 @@
 /// taken its list it *confirms*, and from then on it *commands* the axis until it *releases* it or another one confirms.
 /// Whoever had the axis before sees that its token no longer counts. Token 0 owns nothing.
 ///
+/// The later of two commands has the axis. The line at the list lock serves them in the order of their triggers. But a trigger
+/// that comes while its block still ends or changes its last command asks for the lock long after that. So each block keeps
+/// a mark of the moment when its trigger came, and the axis that of the latest command that it has served: no earlier one
+/// starts behind it.
+///
 /// Blocks use these through `BlockCall`. Which one to ask:
 ///
 /// | while the block | it asks | because |
 /// |---|---|---|
-/// | waits with its command, or builds its list | `stopped` | a stop also ends what has not begun |
+/// | waits with its command, or builds its list | `stopped` | a stop or a later command also ends what has not begun |
 /// | waits for the answer to its first list | `claimed` | of several blocks that claim, the last one gets the axis |
 /// | sees the drive carry out its command | `commands` | another one's claim may yet come to nothing |
 /// | changes a command that the drive carries out | `owns_axis` | it may have lost the axis or the new claim, but not both |
@@ -48,23 +53,42 @@ inline uint32_t hand_over_mark(const McObj& object)
     return uint32_t{object.axisState} << 16 | object.lastToken << 8 | object.cmdCounter;
 }
 
-/// Returns a number, never 0, that changes whenever the axis is stopped, switched off or homed, or gets an error.
-inline uint8_t stop_mark(const McObj& object) { return object.stopCount | 0x80; }
+/// Returns a mark of the present moment, never 0.
+inline uint8_t mark_of_now(const McObj& object) { return object.moment | 0x80; }
 
-/// Returns whether the axis is stopped, or has been since `stop_mark` was taken. A mark of 0 asks only for the present.
+/// Returns the mark of a moment of its own, for a trigger that has to wait. Triggers that are served in line may share one.
+uint8_t mark_of_own_moment(McObj&);
+
+/// Returns the moment of a mark; 0 stands for now. After 127 further moments a mark is taken for a later one.
+inline uint32_t moment_of(const McObj& object, uint8_t mark)
+{
+    const uint32_t now = object.moment;
+    return mark != 0 ? now - ((now - mark) & 0x7F) : now;
+}
+
+inline bool is_later(uint32_t moment, uint32_t other) { return static_cast<int32_t>(moment - other) > 0; }
+
+/// Returns whether the axis has been stopped, switched off or homed, or has got an error, since the mark was taken.
+inline bool was_stopped(const McObj& object, uint8_t mark)
+{
+    return is_later(object.lastStop, moment_of(object, mark));
+}
+
+/// Returns whether the axis is stopped, or has been since the mark was taken.
 inline bool is_stopped(const McObj& object, uint8_t mark)
 {
-    return is_stopped(object) || (mark != 0 && mark != stop_mark(object));
+    return is_stopped(object) || was_stopped(object, mark);
+}
+
+/// Returns whether a command or a stop has been served that came after the mark was taken.
+inline bool is_overtaken(const McObj& object, uint8_t mark)
+{
+    return is_later(object.lastServed, moment_of(object, mark));
 }
 
 /// Puts the axis into ErrorStop. Its block keeps the command, and learns the reason from the state. For the begin hook; a
 /// block calls `enter_state`.
-inline void enter_error_stop(McObj& object)
-{
-    if (object.axisState != state_error_stop)
-        ++object.stopCount;
-    object.axisState = state_error_stop;
-}
+void enter_error_stop(McObj&);
 
 /// Puts the axis into a state. It stays in ErrorStop, though, until `MC_Reset` calls `leave_error_stop`.
 void enter_state(const AxisLock&, McObj&, uint16_t state);
@@ -72,8 +96,8 @@ void enter_state(const ParameterList&, McObj&, uint16_t state);
 void leave_error_stop(const AxisLock&, McObj&, uint16_t state);
 
 /// Claims the axis for a command that will put it into `state`. Needs the list lock too, so that no list of another block
-/// is on its way. A block that commands the axis goes on doing so with its new token.
-void claim_axis(McObj&, uint16_t fb_id, uint8_t& token, uint16_t state);
+/// is on its way. A block that commands the axis goes on doing so with its new token. `mark` is that of its trigger.
+void claim_axis(McObj&, uint16_t fb_id, uint8_t& token, uint16_t state, uint8_t mark = 0);
 
 /// Makes a claim the command and sets the axis state. Returns false, and changes nothing, when the claim is lost or the
 /// axis has been stopped.

@@ -191,10 +191,14 @@ struct McObj
     uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
     uint16_t cmdFbId;
     uint8_t lastToken; ///< the token given out last; never set back, so an old one does not soon count again
-    uint8_t stopCount; ///< see `stop_mark`
     uint8_t errorStopInDoubt; ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
     uint8_t commandFailed;    ///< token of a block that has ended while its movement may go on, else 0
+
+    // Moments at which commands come; see `mark_of_now`.
+    uint32_t moment;     ///< the present one: a stop begins a new one, and so does a trigger that has to wait
+    uint32_t lastStop;   ///< that of the last stop
+    uint32_t lastServed; ///< the latest of all commands and stops that have been served
 
     PlcopenParameters plcopen;
     uint32_t netCycleUs;

@@ -86,7 +86,8 @@ Step send_commands(BlockCall<Block>& call, ParameterList& list, ListKind kind, b
 {
     const Step step = call.send(list, kind, starts ? start_answer : command_answer, with_drive_blocks);
     if (call.block.State == start_answer)
-        claim_axis(call.object(), call.fb_id(), call.block.StartToken, state_cam_automat);
+        claim_axis(call.object(), call.fb_id(), call.block.StartToken, state_cam_automat,
+                   call.trigger_mark());
     return step;
 }
 

@@ -30,9 +30,10 @@ using AtSpeed = MC_KQ_EventMoveVelocity_typ;
 template <class Block>
 concept HasTarget = !std::is_same_v<Block, AtSpeed>;
 
-/// Behind the states of `cyclic_setup`.
+/// Those of `cyclic_setup` stand between the first two.
 enum State : uint8_t
 {
+    claiming = 1,
     arming = 10,
     waiting_for_list = 20,
     watching = 30,
@@ -176,7 +177,7 @@ uint16_t take_inputs(Block& block, const ModuloRecord& position)
 }
 
 template <class Block>
-Step begin(BlockCall<Block>& call, Block& block)
+Step claim(BlockCall<Block>& call, Block& block)
 {
     if (!may_start(call.object().axisState))
         return call.fail(error::movement_not_allowed);
@@ -388,7 +389,8 @@ template <class Block>
 Step event_step(BlockCall<Block>& call, Block& block)
 {
     switch (block.State) {
-    case idle_state: return begin(call, block);
+    case idle_state: return call.go(claiming);
+    case claiming: return claim(call, block);
     case arming: return arm(call, block);
     case waiting_for_list: return wait_for_list(call, block);
     case watching: return watch(call, block);

@@ -45,14 +45,14 @@ struct Home : BlockCall<MC_Home_typ>
     {
         enter_state(locks, object(), state_homing);
         block.Token = seize_axis(object(), fb_id::MC_Home);
-        block.AbortLatch = stop_mark(object()); // an edge that waits has not been stopped by this
+        block.AbortLatch = mark_of_now(object()); // an edge that waits has not been stopped by this
     }
     /// Takes an axis that stands out of Homing, so that it may be moved again.
     void leave_homing(const AxisLock& lock) { enter_state(lock, object(), state_at_rest(axis())); }
     void release_command() { motion_library::release_command(object(), fb_id::MC_Home, block.Token); }
 
     /// Returns whether a stop has come and gone since the edge. Being switched off does not keep an axis from homing.
-    bool missed_stop() const { return block.AbortLatch != stop_mark(object()); }
+    bool missed_stop() const { return was_stopped(object(), block.AbortLatch); }
 
     bool restores() const { return block.ModeLatch == home_mode::restore; }
 

@@ -44,10 +44,7 @@ void call_jog(Block& block, uint16_t fb_id)
                          ENGINE_MEMBER(TargetPosition), ENGINE_MEMBER(Enable), ENGINE_MEMBER(JogPositive),
                          ENGINE_MEMBER(JogNegative), ENGINE_MEMBER(GoToTarget));
         copy_jog_state(jog, block);
-        const bool enabled = jog.Enable;
-        jog.Enable &= !fall_waits(jog); // the engine asks the input itself
         JogMove(jog, fb_id);
-        jog.Busy |= enabled && jog.State == idle_state; // it begins anew in its next call
         copy_jog_state(block, jog);
     });
 }

@@ -47,7 +47,7 @@ struct Jog : BlockCall<JogBlock>
     /// The running command ends at a position.
     bool has_target() const { return has_limits() || block.GoToTargetLatch; }
 
-    bool pressed() const { return block.Enable && block.JogPositive != block.JogNegative; }
+    bool pressed() const { return enabled() && block.JogPositive != block.JogNegative; }
     bool standing() const { return axis().movement.subject == movement::none; }
 
     uint16_t axis_state() const { return has_target() ? state_discrete_motion : state_continuous_motion; }
@@ -127,7 +127,7 @@ bool inputs_changed(const JogBlock& block)
 Step wait_for_button(Jog& jog)
 {
     JogBlock& block = jog.block;
-    if (!block.Enable)
+    if (!jog.enabled())
         return jog.go(idle_state);
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
@@ -279,6 +279,8 @@ Step start(Jog& jog)
     ParameterList list = jog.list();
     if (!list)
         return Step::wait;
+    if (block.Active && !jog.commands()) // somebody has taken the axis while the change waited
+        return jog.aborted();
     if (jog.has_limits() && !find_limit(jog))
         return jog.fail(error::input_parameter_invalid);
     add_speeds_to_target(list, object, values);

@@ -5,11 +5,14 @@
 #include "cam_in_out.h"
 #include "cams.h"
 #include "coupled_axes.h"
+#include "cyclic_moves.h"
+#include "event_moves.h"
 #include "gears.h"
 #include "jog.h"
 #include "polling_display.h"
 
 #include <memory>
+#include <optional>
 
 using namespace std::chrono_literals;
 
@@ -329,8 +332,8 @@ TEST(CommandsOfOneAxis, TheCommandOfAForgottenBlockCountsAllTheSame)
 TEST(CommandsOfOneAxis, AHaltStopsTheSlaveThoughItsGearWasJustCommandedAgain)
 {
     SharedAxis machine;
-    for (int first_gap = 1; first_gap <= 13; first_gap += 2) {
-        for (int second_gap = 1; second_gap <= 5; second_gap += 2) {
+    for (const int first_gap : {1, 3, 5, 9, 12, 20}) {
+        for (const int second_gap : {1, 3, 5, 12, 16}) {
             MC_GearIn_typ gear{
                 .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 2, .RatioDenominator = 1};
             MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 50'000};
@@ -435,6 +438,113 @@ TEST(CommandsOfOneAxis, AHaltStopsTheAxisThoughTheMovementWasJustCommandedAgain)
             machine.plc.end_program(program);
             machine.stop(machine.slave);
         }
+    }
+}
+
+/// `Enable` comes back while the axis still ramps down, and a move comes before or behind that.
+TEST(CommandsOfOneAxis, AnEnableThatComesBackHasItsPlaceAmongTheCommandsOfOthers)
+{
+    constexpr float ramp = 20'000; // 50 ms from 1000 units/s
+    constexpr std::pair<int, int> enabled_and_moved[] = {{2, 3}, {2, 6}, {2, 14}, {2, 30}, {14, 2}, {30, 2}};
+    SharedAxis machine;
+    std::optional<PollingDisplay> display;
+    const auto expect_order = [&](auto block, float speed) {
+        for (const auto& [enabled, moved] : enabled_and_moved) {
+            SCOPED_TRACE(testing::Message() << block.exported_name << ", enabled in cycle " << enabled
+                                            << ", moved in " << moved << (display ? ", displayed" : ""));
+            MC_MoveVelocity_typ move{
+                .Axis = machine.slave, .Velocity = 300, .Acceleration = ramp, .Deceleration = ramp};
+            const int program = machine.plc.program(1, [&] {
+                machine.plc.call(block);
+                machine.plc.call(move);
+            });
+            block.Enable = true;
+            EXPECT_TRUE(machine.until([&] { return machine.runs_at(speed); }, 1s));
+            for (int cycle = 0; cycle < 400; ++cycle) {
+                block.Enable = cycle >= enabled;
+                move.Execute = cycle >= moved;
+                machine.plc.cycles(1);
+            }
+            EXPECT_TRUE(machine.runs_at(enabled > moved ? speed : 300)) << "at " << machine.slave.speed();
+            EXPECT_EQ(block.CommandAborted, enabled < moved) << block.ErrorID;
+            block.Enable = false;
+            machine.plc.cycles(2);
+            EXPECT_TRUE(machine.until([&] { return !block.Busy; }, 1s));
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
+    };
+#define AXIS_AND_RAMPS .Axis = machine.slave, .Velocity = 1000, .Acceleration = ramp, .Deceleration = ramp
+    for (const bool displayed : {false, true}) {
+        if (displayed)
+            display.emplace(machine.plc, machine.slave, 2, 3);
+        expect_order(MC_KQ_MoveCyclicVelocity_typ{AXIS_AND_RAMPS}, 1000);
+        expect_order(MC_KQ_JogVelocity_typ{AXIS_AND_RAMPS, .JogPositive = true}, 1000);
+        expect_order(MC_KQ_GearIn_typ{.Master = machine.master,
+                                      .Slave = machine.slave,
+                                      .RatioNumerator = 2,
+                                      .RatioDenominator = 1,
+                                      .Acceleration = ramp,
+                                      .Deceleration = ramp},
+                     2000);
+    }
+#undef AXIS_AND_RAMPS
+}
+
+/// The speed follows a potentiometer: the jog has a new list in nearly every cycle.
+TEST(CommandsOfOneAxis, AJogThatChangesItsSpeedAllTheTimeIsHalted)
+{
+    SharedAxis machine;
+    for (int moment = 0; moment < 12; ++moment) {
+        MC_KQ_JogVelocity_typ jog{.Axis = machine.slave,
+                                  .Velocity = 500,
+                                  .Acceleration = 50'000,
+                                  .Deceleration = 50'000,
+                                  .Enable = true,
+                                  .JogPositive = true};
+        MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 50'000};
+        const int program = machine.plc.program(1, [&] {
+            ++jog.Velocity;
+            machine.plc.call(jog);
+            machine.plc.call(halt);
+        });
+        machine.plc.cycles(60 + moment);
+        halt.Execute = true;
+        machine.plc.cycles(200);
+        EXPECT_TRUE(machine.runs_at(0) && halt.Done && jog.CommandAborted) << "moment " << moment;
+        machine.plc.end_program(program);
+        machine.stop(machine.slave);
+    }
+}
+
+/// A step sequence leaves the block while that waits for its turn, and comes back to it with `Execute` FALSE.
+TEST(CommandsOfOneAxis, AnEventMoveThatWasLeftIsNotArmedBehindALaterHalt)
+{
+    SharedAxis machine;
+    const PollingDisplay display(machine.plc, machine.slave, 2, 4);
+    for (int calls = 1; calls <= 4; ++calls) {
+        MC_KQ_EventMoveVelocity_typ move{
+            .Axis = machine.slave,
+            .EventInput = {.SourceParID = parid::position_controller_actual_position},
+            .Velocity = 500,
+            .Acceleration = 50'000,
+            .Deceleration = 50'000,
+            .Mode = event_move_mode::once,
+            .Execute = true};
+        for (int call = 0; call < calls; ++call)
+            machine.plc.in_cycle(1, [&] { machine.plc.call(move); });
+        MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 50'000};
+        const int halting = machine.use(halt);
+        halt.Execute = true;
+        EXPECT_TRUE(machine.until([&] { return halt.Done; }, 10s)) << halt.ErrorID;
+        machine.plc.cycles(1200);
+        machine.plc.end_program(halting);
+        move.Execute = false;
+        const int program = machine.use(move);
+        machine.plc.cycles(300);
+        EXPECT_FALSE(move.Busy) << "left after " << calls << " calls";
+        machine.plc.end_program(program);
+        machine.stop(machine.slave);
     }
 }
 
