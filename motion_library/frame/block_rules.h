@@ -113,11 +113,13 @@ constexpr bool has_ended(const Block& block)
     return !block.Busy;
 }
 
-/// Returns whether a call has nothing to do.
+/// Returns whether a call would change nothing: the block is idle, or its result has been shown and `Execute` is still set.
 template <class Block>
 bool is_idle(const Block& block)
 {
     if constexpr (HasEdgeLatch<Block>) {
+        if (kept_of(block).ExecuteLatch == edge::level && kept_of(block).State >= done_state)
+            return block.Execute && !block.Busy;
         if (kept_of(block).ExecuteLatch != 0)
             return false;
     } else if constexpr (HasExecute<Block>) {
