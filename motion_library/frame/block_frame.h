@@ -204,15 +204,7 @@ public:
     /// Returns whether the conditions of `check` hold. With a master, `axis_unchanged` and `initialised` mean both axes.
     bool ready(uint32_t conditions, const CheckedInputs& inputs = {})
     {
-        if (awaits_answer() || halts_for_error())
-            return true;
-        uint16_t error = 0;
-        if (!test_master(conditions, inputs, error) ||
-            (error == 0 && conditions != 0 && !test_axis(conditions, inputs, error)))
-            return false;
-        if (error != 0)
-            fail(error);
-        return error == 0;
+        return (conditions == check::axis_unchanged && axes_unchanged()) || test(conditions, inputs);
     }
 
     // ---- Lists
@@ -400,6 +392,7 @@ private:
     // ---- Checks
 
     bool axes_unchanged() const;
+    bool test(uint32_t conditions, const CheckedInputs& inputs);
     /// `test_master` and `test_axis` return false for "not yet". The first takes the conditions that it has tested out
     /// of `conditions`.
     bool test_master(uint32_t& conditions, const CheckedInputs& inputs, uint16_t& error) const;

@@ -180,7 +180,7 @@ template <class Block>
             go(idle_state);
         return kept.State != state;
     }
-    if (has_axis() && (rules_.always_checked != check::axis_unchanged || !axes_unchanged()))
+    if (has_axis())
         held_back_ = !ready(rules_.always_checked) && kept.State == state;
     return kept.State != state;
 }
@@ -246,6 +246,20 @@ inline bool BlockCall<Block>::axes_unchanged() const
     if constexpr (HasMasterParId<Block>)
         unchanged &= block.MasterParID == kept.MasterParIDLatch;
     return unchanged;
+}
+
+template <class Block>
+inline bool BlockCall<Block>::test(uint32_t conditions, const CheckedInputs& inputs)
+{
+    if (awaits_answer() || halts_for_error())
+        return true;
+    uint16_t error = 0;
+    if (!test_master(conditions, inputs, error) ||
+        (error == 0 && conditions != 0 && !test_axis(conditions, inputs, error)))
+        return false;
+    if (error != 0)
+        fail(error);
+    return error == 0;
 }
 
 template <class Block>
