@@ -75,7 +75,8 @@ Step stay_coupled(Call<Hooks>& call)
     default: break;
     }
 
-    if (!call.ready(check::send_channel_active, {.send_channel = kept.SendChannel}))
+    const bool master_sends = object_of(&call.master()).mcMod->sendChannel[kept.SendChannel].active != 0;
+    if (!master_sends && !call.ready(check::send_channel_active, {.send_channel = kept.SendChannel}))
         return Step::wait;
     const bool takes_over_soon = kept.State == values_before_take_over || kept.State == taking_over;
     if (kept.Token != 0) {
