@@ -28,6 +28,17 @@ function(motion_module name)
     target_link_options(${name} PRIVATE -static-libstdc++ -static-libgcc -Wl,--gc-sections,--exclude-libs,ALL)
 endfunction()
 
+# optimised_as_a_whole(<file name> <object library>)
+# Lets the compiler optimise across the files of a module, whose cycle goes through dozens of small functions. Only for code
+# that shares nothing with other tasks, or marks what it shares: without the calls between files, reads of it may be joined.
+# The objects also hold ordinary code, from which the unit tests are linked.
+function(optimised_as_a_whole name objects)
+    if(NOT SANITIZE AND NOT FOR_DEBUGGER)
+        target_compile_options(${objects} PRIVATE -flto -ffat-lto-objects)
+        target_link_options(${name} PRIVATE -O2 -flto=auto)
+    endif()
+endfunction()
+
 # What all code of a component module is compiled with: static objects are destroyed by the module's own exit handlers,
 # and the linker drops what nobody uses.
 set(COMPONENT_OPTIONS -fno-use-cxa-atexit -ffunction-sections -fdata-sections)
