@@ -18,26 +18,31 @@ void add_start_position(AutomatList& automat, DRX40AXIS_typ& slave)
         automat.set(aut::start_position, master.start_position(coupling.autStartPosInPeriod));
 }
 
-/// Has the values take effect that an earlier lock still holds back. The drive does so when it changes the state, but it
-/// begins in the start state without a change, so that one gets its values once more.
+/// Has a state's values take effect at once.
+void put_in_force(AutomatList& automat, const CamAutStateShadow& state, uint8_t index)
+{
+    if (state.masterFactor < 1) // nobody knows what the drive has there
+        return;
+    automat.state(index).set_in_force(aut::master_factor, state.masterFactor);
+    automat.set_in_force(aut::slave_factor, state.slaveFactor);
+    if (state.initialRepetitions != 0)
+        automat.set_in_force(aut::initial_repetitions, state.initialRepetitions);
+    if (state.compMode != compensation_mode::none)
+        automat.set_in_force(aut::master_distance, state.compMasterDistance)
+            .set_in_force(aut::slave_distance, state.compSlaveDistance);
+}
+
+/// Has the values take effect that an earlier lock still holds back. The drive would do so at the next change of state, but
+/// a change under another lock that comes before that would hold them back again.
 void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
 {
     if (!drive.wasLocked || automat.is_locked())
         return;
     automat.lock(automat_lock::until_next_state).lock(automat_lock::none);
-    if (drive.startState == 0 || drive.startState >= automat_states)
-        return;
-    const CamAutStateShadow& first = drive.state[drive.startState];
-    if (first.masterFactor < 1) // nobody knows what the drive has there
-        return;
-    automat.set_in_force(aut::max_master_speed, drive.maxMasterSpeed).state(drive.startState);
-    automat.set_in_force(aut::master_factor, first.masterFactor)
-        .set_in_force(aut::slave_factor, first.slaveFactor);
-    if (first.initialRepetitions != 0)
-        automat.set_in_force(aut::initial_repetitions, first.initialRepetitions);
-    if (first.compMode != compensation_mode::none)
-        automat.set_in_force(aut::master_distance, first.compMasterDistance)
-            .set_in_force(aut::slave_distance, first.compSlaveDistance);
+    automat.set_in_force(aut::max_master_speed, drive.maxMasterSpeed);
+    for (uint8_t index = 1; index < automat_states; ++index)
+        if (drive.state[index].camDataIndex != cam_index::none)
+            put_in_force(automat, drive.state[index], index);
 }
 
 } // namespace

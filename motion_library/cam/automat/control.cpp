@@ -40,7 +40,8 @@ void note_inputs(Block& block)
     edge::note(block.StartLatch, block.Start);
     edge::note(block.StopLatch, block.Stop);
     edge::note(block.RestartLatch, block.Restart);
-    edge::note(block.InitLatch, block.InitAutData);
+    if (edge::note(block.InitLatch, block.InitAutData))
+        block.DataInitialized = false;
     const auto signals =
         static_cast<uint8_t>(block.Signal1 | block.Signal2 << 1 | block.Signal3 << 2 | block.Signal4 << 3);
     block.SignalsToSet |= signals & ~block.Signals;
@@ -272,8 +273,12 @@ Step watch(Call& call, Block& block)
                          edge::waits(block.StartLatch) + edge::waits(block.RestartLatch);
     if (commands > 1)
         return call.fail(error::multiple_commands_not_possible);
-    if (edge::take(block.InitLatch))
+    if (edge::waits(block.InitLatch)) {
+        if (block.LockMode != block.LockLatch) // it counts for the data that come with it
+            return send_pending_commands(call, block);
+        edge::take(block.InitLatch);
         return take_data(call, block);
+    }
     if (edge::waits(block.StopLatch)) {
         if (!call.ready(check::controller_on | check::homed))
             return Step::wait;

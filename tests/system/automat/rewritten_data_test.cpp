@@ -41,6 +41,15 @@ protected:
         EXPECT_TRUE(until([&] { return control.DataInitialized || control.Error; }));
         return control.ErrorID;
     }
+    /// The record takes effect at an action, which the usual ones do not have.
+    uint16_t write_locked()
+    {
+        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                             .StateSelect = automat_select::all,
+                                             .EventSelect = automat_select::all,
+                                             .LockMode = automat_lock::until_action,
+                                             .AutData = &data});
+    }
     uint16_t write_by(bool with_control) { return with_control ? write_by_control() : write_data(); }
 
     uint16_t start_by(bool with_control)
@@ -197,13 +206,6 @@ TEST_F(RewrittenAutomat, HalfOfAFirstRecordIsNotStarted)
 
 TEST_F(RewrittenAutomat, AStartTakesAllThatWasWrittenUnderALock)
 {
-    const auto write_locked = [&] {
-        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
-                                             .StateSelect = automat_select::all,
-                                             .EventSelect = automat_select::all,
-                                             .LockMode = automat_lock::until_action,
-                                             .AutData = &data});
-    };
     int factor = 500;
     for (const uint8_t start_state : {0, 1})
         for (const bool with_control : {false, true}) {
@@ -231,18 +233,41 @@ TEST_F(RewrittenAutomat, AStartTakesAllThatWasWrittenUnderALock)
         }
 }
 
+TEST_F(RewrittenAutomat, ARecordBehindTheStartTakesNothingBackThatWasWrittenBeforeIt)
+{
+    ASSERT_EQ(write_data(), 0);
+    data.State[1].SlaveFactor = 700;
+    ASSERT_EQ(write_locked(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    data.State[1].SlaveFactor = 900;
+    ASSERT_EQ(write_locked(), 0) << "the automat still waits for its start position";
+    move_to(master, 1100);
+    EXPECT_EQ(slave.position(), 700);
+}
+
+TEST_F(RewrittenAutomat, ALockCountsForTheRecordThatComesWithIt)
+{
+    ASSERT_EQ(write_by_control(), 0);
+    ASSERT_EQ(start_by(true), 0);
+    control.Signal2 = true;
+    move_to(master, 600);
+    data.State[2].SlaveFactor = 300;
+    control.LockMode = automat_lock::until_action;
+    control.InitAutData = true;
+    plc.cycles(1);
+    EXPECT_FALSE(control.DataInitialized) << "that was the record before";
+    ASSERT_TRUE(until([&] { return control.DataInitialized; }));
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 2000 + 500);
+}
+
 TEST_F(RewrittenAutomat, WhatWaitsForAnActionIsInForceWhenItIsWrittenAgainWithoutALock)
 {
     ASSERT_EQ(write_data(), 0);
     ASSERT_EQ(start_by(false), 0);
     move_to(master, 600);
     data.State[1].SlaveFactor = 500;
-    ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
-                                            .StateSelect = automat_select::all,
-                                            .EventSelect = automat_select::all,
-                                            .LockMode = automat_lock::until_action,
-                                            .AutData = &data}),
-              0);
+    ASSERT_EQ(write_locked(), 0);
     move_to(master, 1600);
     EXPECT_EQ(slave.position(), 3000);
     ASSERT_EQ(write_data(), 0);
