@@ -33,6 +33,8 @@ struct StretchedCam
 /// and updates end with error 29272. When `Enable` falls, and before an error shows, a coupled slave is halted at its
 /// limit of deceleration. Several instances may be enabled for one slave; the first that starts aborts the others.
 ///
+/// A start during the lead-out also waits for the next period of the cam.
+///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.
 struct MC_KQ_CamIn_typ
@@ -117,8 +119,9 @@ struct MC_KQ_CamIn_typ
         bool EnableFell;
         bool EndsStart; ///< the end that waits has taken back a start that waited
         uint8_t reserved_223;
-        int32_t GridStart; ///< a position of the master at which the coupling can begin
-        uint8_t reserved_228[32];
+        int32_t GridStart;     ///< a position of the master at which the coupling can begin
+        int32_t LeadOutLength; ///< from the end of the cam, like `LeadInLength`
+        uint8_t reserved_232[28];
     } Internal;
 
     bool Enable;           ///< in

@@ -50,13 +50,12 @@ uint16_t take_cams(Block& block)
     kept.Cam = {cam_index::none, block.MasterFactor, block.SlaveFactor};
     kept.LeadInCam = {cam_index::none, block.LeadInMasterFactor, block.LeadInSlaveFactor};
     kept.LeadOutCam = {cam_index::none, block.LeadOutMasterFactor, block.LeadOutSlaveFactor};
-    int32_t lead_out_length = 0;
 
     uint16_t error = take_cam(block, block.CamTableID, kept.Cam, kept.Period);
     if (error == 0 && block.LeadInCamTableID != 0)
         error = take_cam(block, block.LeadInCamTableID, kept.LeadInCam, kept.LeadInLength);
     if (error == 0 && block.LeadOutCamTableID != 0)
-        error = take_cam(block, block.LeadOutCamTableID, kept.LeadOutCam, lead_out_length);
+        error = take_cam(block, block.LeadOutCamTableID, kept.LeadOutCam, kept.LeadOutLength);
     return error;
 }
 
@@ -90,6 +89,8 @@ uint16_t convert(Block& block)
         return error::input_parameter_invalid;
     if (kept.LeadInCam.Index == cam_index::none)
         kept.LeadInLength = kept.LeadInMaster;
+    if (kept.LeadOutCam.Index == cam_index::none)
+        kept.LeadOutLength = kept.LeadOutMaster;
     return 0;
 }
 
@@ -259,8 +260,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         const AutomatStatus status = status_of(block);
         const bool has_ended = has_slave(block) && !status.runs();
         const bool called_off = has_ended && edge::take(kept.EndLatch);
-        // No signal leads from a lead-out back to where a direct start enters the cam: that waits for its end.
-        const bool ends_first = is_in(status, leading_out) && starts_directly(kept.Mode);
+        const bool ends_first = is_in(status, leading_out) && !leads_in_from_lead_out(block);
         const bool signalled = std::exchange(kept.StartWasSignal, false);
         if (signalled && !called_off && (status.status == automat_status::stopped || ends_first))
             kept.StartLatch |= edge::waiting; // the signal came too late

@@ -154,7 +154,8 @@ struct Sets : TwoSets<Sets, passes>
             automat.state(state_of(each, repeating))
                 .events({{both_next, at_once, after_cam}, left_at_end, run_back, left_now, pass_ends});
             automat.state(state_of(each, leading_in)).events({left_at_end, run_back, pass_ends, left_now});
-            automat.state(lead_out).events({{signal_1, at_state_end, state_of(set, leading_in)},
+            const uint8_t again = leads_in_from_lead_out(block) ? state_of(set, leading_in) : end;
+            automat.state(lead_out).events({{signal_1, at_state_end, again},
                                             {state_end, at_state_end, end},
                                             {before_state, at_once, end}});
         }
@@ -244,6 +245,13 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
     shadow_of(block).loadedBy = nullptr;
     blocks.set(list, exit_signal, leave_now_signal);
     block.Internal.StatusParID = blocks(dfx::bit::result_value1_ui2);
+}
+
+bool leads_in_from_lead_out(const Block& block)
+{
+    const auto& kept = block.Internal;
+    const int64_t way = int64_t{kept.LeadOutLength} + (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
+    return !starts_directly(kept.Mode) && way % kept.Period == 0;
 }
 
 bool has_to_follow(const Block& block) { return Sets::has_to_follow(block); }

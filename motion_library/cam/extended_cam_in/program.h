@@ -55,6 +55,9 @@ void note_loaded(const Block&);
 AutomatStatus status_of(const Block&);
 /// Returns whether the automat runs, and what it does.
 bool is_in(const AutomatStatus&, Turn);
+/// Returns whether a start request leads straight from the lead-out to the lead-in. Where the cam would not begin on its grid
+/// then, and for a direct start, the coupling ends first.
+bool leads_in_from_lead_out(const Block&);
 /// Returns whether the automat has still to follow an update; see `TwoSets`.
 bool has_to_follow(const Block&);
 

@@ -58,25 +58,31 @@ TEST(ExtendedCamIn, RunsWholePassesBetweenItsCommandsAndStartsAgain)
     }
 }
 
-TEST(ExtendedCamIn, LeadsInAndOutAndInAgainWithoutStopping)
+/// The lead-in follows the longer lead-out at once. Behind the shorter one the slave waits for it.
+TEST(ExtendedCamIn, LeadsInAndOutAndInAgainAtTheNextPeriodOfTheCam)
 {
-    Machine m(led);
-    m.block.StartCoupling = true; // before it is active
-    m.enable();
-    EXPECT_SLAVE_AT(m, 900, 50 / 6);
-    EXPECT_TRUE(m.block.InLeadIn && m.block.InSync && !m.block.InCam);
-    EXPECT_SLAVE_AT(m, 1500, 300);
-    EXPECT_TRUE(m.block.InCam && !m.block.InLeadIn);
-    m.command(m.block.EndCoupling);
-    EXPECT_SLAVE_AT(m, 2200, 650 - 100 / 6);
-    EXPECT_TRUE(m.block.InLeadOut && m.block.InSync && !m.block.InCam);
+    for (const int way : {100, 200}) {
+        SCOPED_TRACE(way);
+        Machine m(led);
+        m.block.LeadOutMasterDistance = static_cast<float>(4 * way);
+        m.block.LeadOutSlaveDistance = static_cast<float>(way);
+        m.block.StartCoupling = true; // before it is active
+        m.enable();
+        EXPECT_SLAVE_AT(m, 900, 50 / 6);
+        EXPECT_TRUE(m.block.InLeadIn && m.block.InSync && !m.block.InCam);
+        EXPECT_SLAVE_AT(m, 1500, 300);
+        EXPECT_TRUE(m.block.InCam && !m.block.InLeadIn);
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, 2000 + 2 * way, 550 + way - way / 6);
+        EXPECT_TRUE(m.block.InLeadOut && m.block.InSync && !m.block.InCam);
 
-    m.command(m.block.StartCoupling);
-    EXPECT_SLAVE_AT(m, 2400 + 200 + 100, 650 + 50 + 50);
-    m.command(m.block.EndCoupling);
-    EXPECT_SLAVE_AT(m, 4500, 650 + 50 + 500 + 100);
-    EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
-    m.expect_no_trouble();
+        m.command(m.block.StartCoupling);
+        EXPECT_SLAVE_AT(m, 3100, 550 + way + 50 + 50);
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, 5000, 550 + way + 50 + 500 + way);
+        EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
+        m.expect_no_trouble();
+    }
 }
 
 TEST(ExtendedCamIn, LeadsInAndOutByCams)
