@@ -7,6 +7,11 @@
 /// before an error shows, the slave is halted at its limit of deceleration.
 /// The distances of the lead-out count from the end of the pass or section that it leaves.
 ///
+/// Requests are served in their order. A start that follows an end waits until the slave has led out; an end that follows a
+/// start before the lead-in has begun leaves a single pass. An update counts from the next pass on, together with the dwell
+/// behind that. It does not move the start of the lead-in: for another `MasterStartPosition` or `LeadInMasterDistance`, enable
+/// the block anew.
+///
 /// On its first use for a slave each block takes four of the eight event writers of that drive channel for good, as does
 /// `MC_KQ_CamTransition`. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.
 #pragma once
@@ -92,7 +97,9 @@ struct MC_KQ_CamDwell_typ
     uint8_t EndLatch;
     uint8_t AbortLatch;
     bool EnableFell;
-    uint8_t reserved_176[8];
+    bool EndIsPending; ///< the drive has an end request that it has not served yet
+    bool IsWaiting;    ///< the automat is in its waiting state
+    uint8_t reserved_178[6];
 };
 MOTION_BLOCK(MC_KQ_CamDwell);
 
@@ -168,6 +175,8 @@ struct MC_KQ_AutoCamDwell_typ
     uint8_t StartLatch;
     uint8_t EndLatch;
     uint8_t AbortLatch;
-    uint8_t reserved_156[9];
+    bool EndIsPending; ///< the drive has an end request that it has not served yet
+    bool IsWaiting;    ///< the automat is in its waiting state
+    uint8_t reserved_158[7];
 };
 MOTION_BLOCK(MC_KQ_AutoCamDwell);

@@ -32,7 +32,8 @@ inline constexpr uint16_t by_speed = 1;
 /// error shows, the slave is halted at its limit of deceleration.
 ///
 /// An update counts from the next pass when it comes in the cam, and from the next but one when it comes in the transition
-/// in front of that. With transitions every pass begins in its interval as before; the stretched cam has to stay shorter
+/// in front of that. It does not move the start of the lead-in: for another `MasterStartPosition` or `LeadInMasterDistance`,
+/// enable the block anew. With transitions every pass begins in its interval as before; the stretched cam has to stay shorter
 /// than the interval then, also with the automatic factor. A master that runs back takes the slave no further than to the
 /// start of its pass.
 ///
@@ -126,8 +127,8 @@ struct MC_KQ_CamTransition_typ
     uint8_t reserved_216[7];
     bool Enable;           ///< in
     bool UpdateParameters; ///< in: a rising edge takes the cam, its factors and the distances over
-    /// in: after a rising edge the slave enters the cam at the next start position. It does nothing while the slave is in
-    /// the cam.
+    /// in: after a rising edge the slave enters the cam at the next start position. While the slave is in the cam, it only
+    /// counts behind a `LeaveCam`.
     bool EnterCam;
     bool LeaveCam;       ///< in: a rising edge asks for the lead-out, or without one for the end of the pass
     bool Active;         ///< out: the automat runs, if only to wait
@@ -146,6 +147,8 @@ struct MC_KQ_CamTransition_typ
     uint8_t StartLatch;
     uint8_t EndLatch;
     uint8_t AbortLatch;
-    uint8_t reserved_242[14];
+    bool EndIsPending; ///< the drive has an end request that it has not served yet
+    bool IsWaiting;    ///< the automat is in its waiting state
+    uint8_t reserved_244[12];
 };
 MOTION_BLOCK(MC_KQ_CamTransition);

@@ -59,7 +59,7 @@ constexpr BlockParameter order[] = {end_request, end_parameter_set,  slave_moves
 
 struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
 {
-    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_AutoCamDwell, stages, state_count);
+    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_AutoCamDwell, stages, all_states);
 
     static constexpr float shortest_section = 2; ///< drive units of the master
 
@@ -105,51 +105,31 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
         automat.event_source(1, blocks(section::start_wanted)).event_source(2, blocks(section::leave_now));
     }
 
+    static constexpr Turn last_compensated = later;
+
     /// The first section is longer by the lead-in.
-    static AutomatList& add_distances(const Block& block, AutomatList& automat, uint8_t state)
+    static CamPass pass_with(const Block& block, Turn turn)
     {
-        const bool first = state == leading_in;
-        return automat.set(aut::master_distance, block.DriveCamMaster + (first ? block.DriveLeadInMaster : 0))
-            .set(aut::slave_distance, block.DriveCamSlave + (first ? block.DriveLeadInSlave : 0));
+        return {.cam = cam_index::point,
+                .masterFactor = 1,
+                .slaveFactor = 0,
+                .masterDistance = block.DriveCamMaster + (turn == first ? block.DriveLeadInMaster : 0),
+                .slaveDistance = block.DriveCamSlave + (turn == first ? block.DriveLeadInSlave : 0)};
     }
 
-    static constexpr uint8_t end_of_section = 1; ///< index of that event
-
-    static void add_section(const Block& block, AutomatList& automat, uint8_t state)
+    static void add_events(AutomatList& automat, Turn turn, uint8_t next)
     {
-        automat.state(state).set(aut::cam, cam_index::point).set(aut::slave_factor, 0);
-        add_distances(block, automat.set(aut::compensation, compensation_mode::distances), state)
-            .events({{automat_event::parameter_2, event_attribute::at_once, leading_out},
-                     {automat_event::state_end, event_attribute::at_state_end, after_motion(block)}});
+        using namespace automat_event;
+        using namespace event_attribute;
+        if (turn == resting)
+            automat.events({{state_end, at_state_end, next, event_action::take_parameters}});
+        else
+            automat.events({{parameter_2, at_once, leading_out}, {state_end, at_state_end, next}});
     }
 
-    static void add_states(const Block& block, AutomatList& automat)
-    {
-        add_entry(automat, leading_in);
-        add_section(block, automat, leading_in);
-        automat.state(dwelling).set(aut::cam, cam_index::line);
-        add_dwell_length(block, automat)
-            .set(aut::slave_factor, 0)
-            .events({{automat_event::state_end, event_attribute::at_state_end, moving,
-                      event_action::take_parameters}});
-        add_section(block, automat, moving);
-        add_lead_out(block, automat);
-    }
+    static void add_exit(const Block&, ParameterList&) {}
 
-    static void add_update(const Block& block, AutomatList& automat)
-    {
-        const uint8_t next = after_motion(block);
-        add_distances(block, automat.state(leading_in), leading_in)
-            .event(end_of_section)
-            .set(aut::next_state, next);
-        add_dwell_length(block, automat.state(dwelling));
-        add_distances(block, automat.state(moving), moving).event(end_of_section).set(aut::next_state, next);
-    }
-
-    static bool in_cam(const Block&, uint8_t state)
-    {
-        return state == leading_in || state == moving || state == leading_out;
-    }
+    static bool in_cam(const Block&, uint8_t state) { return moves_in(state) || state == leading_out; }
 };
 
 } // namespace

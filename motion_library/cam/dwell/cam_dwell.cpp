@@ -3,13 +3,10 @@
 #include "cam_dwell.h"
 
 #include "cam/cam_inputs.h"
-#include "cam/cam_pass.h"
 #include "cam/dwell/dwell_coupling.h"
 #include "cam/requests/cam_exit.h"
 
 #include "function_block_ids.h"
-
-#include <utility>
 
 namespace motion_library::dwell
 {
@@ -32,22 +29,9 @@ constexpr DriveBlockRow cam_dwell_blocks[] = {
     {DriveBlockKind::logic, 3, cam_events},
 };
 
-/// The states of a pass: the first has the lead-in in front of it.
-enum Turn : uint8_t
-{
-    first,
-    later,
-    turns
-};
-constexpr PassSets<turns> passes = {{{leading_in, moving}, {state_count, state_count + 1}}};
-
-/// Leads the automat back to the pass that it runs.
-constexpr uint8_t stay = first_further_list;
-
 struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
 {
-    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamDwell, stages, state_count + 2);
-    using Sets = TwoSets<CamDwell, passes>;
+    static constexpr CouplingKind kind = kind_of(fb_id::MC_KQ_CamDwell, stages, all_states);
 
     static uint16_t convert(Block& block)
     {
@@ -80,15 +64,7 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
         add_exit_inputs(block, blocks, list);
     }
 
-    // ---- The passes
-
-    static const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
-    static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
-
-    static uint8_t next_set(const Block& block)
-    {
-        return passes.set_of(drive_of(block).state[waiting].event[0].nextState);
-    }
+    static constexpr Turn last_compensated = first;
 
     static CamPass pass_with(const Block& block, Turn turn)
     {
@@ -101,91 +77,27 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
         return pass;
     }
 
-    static bool holds_inputs(const Block& block, uint8_t set)
-    {
-        const auto& states = drive_of(block).state;
-        return pass_in(states[state_of(set, first)]) == pass_with(block, first) &&
-               pass_in(states[state_of(set, later)]) == pass_with(block, later);
-    }
-
-    static void add_set(const Block& block, AutomatList& automat, uint8_t set)
-    {
-        add_pass(automat, state_of(set, first), pass_with(block, first));
-        add_pass(automat, state_of(set, later), pass_with(block, later));
-    }
-
-    /// The table of what leads where.
-    static void lead_to(const Block& block, AutomatList& automat, uint8_t set, bool stays)
+    static void add_events(AutomatList& automat, Turn turn, uint8_t next)
     {
         using namespace automat_event;
         using namespace event_attribute;
-        const uint8_t next_pass = state_of(set, later);
         const AutomatEvent on_request_at_end = {parameter_3, at_state_end, leading_out};
         const AutomatEvent on_request = {parameter_2, at_once, leading_out};
-        for (const uint8_t each : {set, other_set(set)}) {
-            const uint8_t after_pass =
-                block.DriveDwell != 0 ? uint8_t{dwelling} : state_of(stays ? each : set, later);
-            const AutomatEvent at_end = {state_end, at_state_end, after_pass};
-            automat.state(state_of(each, later))
-                .events({on_request_at_end, on_request, at_end, {before_state, at_once, after_pass}});
-            automat.state(state_of(each, first)).events({on_request_at_end, on_request, at_end});
+        const AutomatEvent at_end = {state_end, at_state_end, next};
+        const AutomatEvent run_back = {before_state, at_once, next};
+        switch (turn) {
+        case first: automat.events({on_request_at_end, on_request, at_end}); break;
+        case later: automat.events({on_request_at_end, on_request, at_end, run_back}); break;
+        default: automat.events({{state_end, at_state_end, next, event_action::take_parameters}, run_back});
         }
-        automat.state(dwelling).events({{state_end, at_state_end, next_pass, event_action::take_parameters},
-                                        {before_state, at_once, next_pass}});
-        add_entry(automat, state_of(set, first));
     }
 
-    static void add_states(const Block& block, AutomatList& automat)
+    static void add_exit(const Block& block, ParameterList& list)
     {
-        for (const auto& states : passes.states)
-            automat.state(states[first]).set(aut::compensation, compensation_mode::distances);
-        automat.state(dwelling).set(aut::cam, cam_index::line).set(aut::slave_factor, 0);
-        add_dwell_length(block, automat);
-        add_lead_out(block, automat);
-        const uint8_t set = next_set(block);
-        add_set(block, automat, set);
-        lead_to(block, automat, set, false);
+        add_exit_position(block, drive_blocks(block), list);
     }
 
-    // ---- Changes while it runs
-
-    static Wish watch(Block& block)
-    {
-        const Wish wish = Hooks::watch(block);
-        return wish.id == update && Sets::has_to_follow(block) ? Wish::list(stay) : wish;
-    }
-
-    static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
-    {
-        if (wanted != stay)
-            return Hooks::change(block, automat, wanted);
-        const int32_t new_dwell = std::exchange(block.DriveDwell, block.ConfirmedDwell);
-        Sets::stay(block, automat);
-        block.DriveDwell = new_dwell;
-        return 0;
-    }
-
-    static Wish taken(Block& block, uint8_t wanted)
-    {
-        return wanted == stay ? Wish{} : Hooks::taken(block, wanted);
-    }
-
-    /// A new dwell counts after the next one, as the passes do: they have no lock of their own.
-    static void add_update(const Block& block, AutomatList& automat)
-    {
-        add_dwell_length(block, automat.state(dwelling));
-    }
-
-    static void add_unlocked_update(const Block& block, AutomatList& automat)
-    {
-        Sets::update(block, automat);
-        add_exit_position(block, drive_blocks(block), automat.list());
-    }
-
-    static bool in_cam(const Block& block, uint8_t state)
-    {
-        return passes.find(state) && !compensates(block);
-    }
+    static bool in_cam(const Block& block, uint8_t state) { return moves_in(state) && !compensates(block); }
 };
 
 } // namespace

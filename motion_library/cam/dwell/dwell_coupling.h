@@ -1,7 +1,9 @@
 /// What the two dwell couplings share. Their automat waits in state 0, leads in in state 1, then dwells in 2 and moves in 3
-/// by turns, and leads out in 4.
+/// by turns, and leads out in 4. States 5 to 7 are another set of the three for the next update: a pass and the dwell behind
+/// it change together.
 #pragma once
 
+#include "cam/cam_pass.h"
 #include "cam/requests/request_coupling.h"
 #include "frame/unit_conversion.h"
 
@@ -22,12 +24,30 @@ enum AutomatState : uint8_t
     state_count
 };
 
+/// The states of a pass: the first has the lead-in in front of it.
+enum Turn : uint8_t
+{
+    first,
+    later,
+    resting,
+    turns
+};
+inline constexpr PassSets<turns> passes = {
+    {{leading_in, moving, dwelling}, {state_count, state_count + 1, state_count + 2}}};
+inline constexpr uint8_t all_states = passes.states[1][resting] + 1;
+
 /// Is 1 in the states in which the slave moves.
 inline constexpr Wire in_motion[] = {{dfx::mux::parid_selector_input, Slot::automat_actual_state},
-                                     {dfx::mux::max_selector_value, moving},
+                                     {dfx::mux::max_selector_value, passes.states[1][resting]},
                                      {dfx::mux::parid_input1, one},
                                      {dfx::mux::parid_input3, one},
+                                     {dfx::mux::parid_input4, one},
+                                     {dfx::mux::parid_input5, one},
+                                     {dfx::mux::parid_input6, one},
                                      {dfx::mux::mode, select_input}};
+
+/// Leads the automat back to the pass that it runs.
+inline constexpr uint8_t stay = first_further_list;
 
 inline constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::reads, Stage::application,
                                    Stage::program};
@@ -37,8 +57,10 @@ inline constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::reads, Stag
 ///     static uint16_t convert(Block&);                            // the inputs that only it has, or rounds its own way
 ///     static RequestShadow& shadow(const Block&);
 ///     static void add_event_sources(const Block&, AutomatList&);
-///     static void add_states(const Block&, AutomatList&);         // from state 1 on
-///     static void add_update(const Block&, AutomatList&);         // what may change of them, under the lock
+///     static constexpr Turn last_compensated;                     // the turns up to that begin with a compensation
+///     static CamPass pass_with(const Block&, Turn);               // by the inputs; not for the dwell
+///     static void add_events(AutomatList&, Turn, uint8_t next);   // of the chosen state
+///     static void add_exit(const Block&, ParameterList&);         // what an update changes in the drive blocks
 ///     static bool in_cam(const Block&, uint8_t state);
 template <class Record, class Own>
 struct Hooks : requests::Hooks<Record, Own>
@@ -74,42 +96,108 @@ struct Hooks : requests::Hooks<Record, Own>
     // ---- Lists
 
     static int32_t start_interval(const Block& block) { return master_of(block).start_interval(); }
-    static uint8_t after_motion(const Block& block) { return block.DriveDwell != 0 ? dwelling : moving; }
 
-    static AutomatList& add_dwell_length(const Block& block, AutomatList& automat)
+    // ---- The passes
+
+    using Sets = TwoSets<Own, passes>;
+
+    static const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
+    static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
+
+    static uint8_t next_set(const Block& block)
     {
-        return automat.set(aut::master_factor, std::max(block.DriveDwell, 1));
+        return passes.set_of(drive_of(block).state[waiting].event[0].nextState);
     }
 
-    static void add_lead_out(const Block& block, AutomatList& automat)
+    static bool has_dwell(const Block& block, uint8_t set)
     {
+        return std::ranges::any_of(drive_of(block).state[state_of(set, later)].event, [&](const auto& event) {
+            return event.nextState == state_of(set, resting);
+        });
+    }
+    static int32_t dwell_length(const Block& block) { return std::max(block.DriveDwell, 1); }
+
+    static bool holds_inputs(const Block& block, uint8_t set)
+    {
+        const auto& states = drive_of(block).state;
+        return has_dwell(block, set) == (block.DriveDwell != 0) &&
+               states[state_of(set, resting)].masterFactor == dwell_length(block) &&
+               pass_in(states[state_of(set, first)]) == Own::pass_with(block, first) &&
+               pass_in(states[state_of(set, later)]) == Own::pass_with(block, later);
+    }
+
+    static void add_set(const Block& block, AutomatList& automat, uint8_t set)
+    {
+        add_pass(automat, state_of(set, first), Own::pass_with(block, first));
+        add_pass(automat, state_of(set, later), Own::pass_with(block, later));
+        automat.state(state_of(set, resting)).set(aut::master_factor, dwell_length(block));
+    }
+
+    static void lead_to(const Block& block, AutomatList& automat, uint8_t set, bool stays)
+    {
+        for (const uint8_t each : {set, other_set(set)}) {
+            const uint8_t next_pass = state_of(stays ? each : set, later);
+            const bool dwells = each == set && !stays ? block.DriveDwell != 0 : has_dwell(block, each);
+            const uint8_t after_pass = dwells ? state_of(each, resting) : next_pass;
+            Own::add_events(automat.state(state_of(each, later)), later, after_pass);
+            Own::add_events(automat.state(state_of(each, first)), first, after_pass);
+            Own::add_events(automat.state(state_of(each, resting)), resting, next_pass);
+        }
+        Base::add_entry(automat, state_of(set, first));
+    }
+
+    static void add_states(const Block& block, AutomatList& automat)
+    {
+        for (const auto& states : passes.states) {
+            for (uint8_t turn = first; turn <= Own::last_compensated; ++turn)
+                automat.state(states[turn]).set(aut::compensation, compensation_mode::distances);
+            automat.state(states[resting]).set(aut::cam, cam_index::line).set(aut::slave_factor, 0);
+        }
         Base::add_lead_out_curve(block, automat.state(leading_out))
             .events({{automat_event::state_end, event_attribute::at_state_end, waiting}});
+        const uint8_t set = next_set(block);
+        add_set(block, automat, set);
+        lead_to(block, automat, set, false);
     }
 
-    /// Enters what follows the lock of an update.
-    static void add_unlocked_update(const Block&, AutomatList&) {}
+    // ---- Changes while it runs
+
+    static bool holds_start(const Block& block, uint8_t state)
+    {
+        return state == leading_out || (block.EndIsPending && state != waiting);
+    }
+
+    static Wish watch(Block& block)
+    {
+        const Wish wish = Base::watch(block);
+        return wish.id == update && Sets::has_to_follow(block) ? Wish::list(stay) : wish;
+    }
 
     static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
     {
-        if (wanted == commands) {
-            Base::add_commands(block, automat.list());
-            return 0;
+        switch (wanted) {
+        case commands: Base::add_commands(block, automat.list()); break;
+        case stay: Sets::stay(block, automat); break;
+        default: add_update(block, automat); break;
         }
-        // With a dwell, the new values begin after the next one. The lock holds no next state back, so there is no next
-        // one when this update takes the dwell away.
+        return 0;
+    }
+
+    /// The passes have no need of the lock: it is for the lead-out, which a pass keeps until the dwell behind it has ended.
+    /// Without a dwell no action would release it.
+    static void add_update(const Block& block, AutomatList& automat)
+    {
         const bool dwells = block.ConfirmedDwell > 0 && block.DriveDwell != 0;
         automat.begin_change(dwells ? automat_lock::until_action : automat_lock::until_next_state);
         automat.set(aut::max_master_speed, master_of(block).max_speed(block.DriveMasterSpeed));
-        Own::add_update(block, automat);
         Base::add_lead_out_distances(block, automat.state(leading_out)).end_change();
-        Own::add_unlocked_update(block, automat);
-        return 0;
+        Sets::update(block, automat);
+        Own::add_exit(block, automat.list());
     }
 
     static Wish taken(Block& block, uint8_t wanted)
     {
-        if (wanted != commands)
+        if (wanted == update || wanted == list_id::program)
             block.ConfirmedDwell = block.DriveDwell;
         if (wanted == update)
             block.ParametersUpdated = !edge::waits(block.UpdateLatch);
@@ -118,11 +206,17 @@ struct Hooks : requests::Hooks<Record, Own>
 
     // ---- Outputs
 
+    static bool moves_in(uint8_t state)
+    {
+        const auto place = passes.find(state);
+        return place && place->turn != resting;
+    }
+
     static void show(Block& block, Phase phase)
     {
         const uint8_t state = Base::show_activity(block, phase);
-        block.InCam = state != waiting && Own::in_cam(block, state);
-        block.InDwell = state == dwelling;
+        block.InCam = Own::in_cam(block, state);
+        block.InDwell = passes.find(state) && !moves_in(state);
         block.InSync = block.InCam || block.InDwell;
     }
 };

@@ -64,6 +64,7 @@ constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, ui
 ///     static uint16_t convert_all(Block&);                        // the inputs that an update takes over
 ///     static RequestShadow& shadow(const Block&);
 ///     static int32_t start_interval(const Block&);
+///     static bool holds_start(const Block&, uint8_t state);       // whether the drive would forget a start behind an end
 ///     static void add_event_sources(const Block&, AutomatList&);
 ///     static void add_states(const Block&, AutomatList&);         // with `add_entry`
 template <class Record, class Own>
@@ -80,6 +81,7 @@ struct Hooks : CouplingHooks<Record>
         block.UpdateLatch = 0;
         block.StartLatch = 0;
         block.EndLatch = 0;
+        block.EndIsPending = false;
         block.StartParIDLatch = start_par_id;
         block.EndParIDLatch = end_par_id;
     }
@@ -87,7 +89,8 @@ struct Hooks : CouplingHooks<Record>
     static void notice_requests(Block& block, bool start, bool end)
     {
         edge::note(block.UpdateLatch, block.UpdateParameters);
-        edge::note(block.StartLatch, start);
+        if (edge::note(block.StartLatch, start))
+            edge::take(block.EndLatch); // it takes back an end that has not gone out yet
         edge::note(block.EndLatch, end);
         if (!block.UpdateParameters || edge::waits(block.UpdateLatch))
             block.ParametersUpdated = false;
@@ -161,8 +164,18 @@ struct Hooks : CouplingHooks<Record>
         return 0;
     }
 
+    /// An end request is served once the slave waits again. One that finds it waiting counts for the next pass.
+    static void follow_end(Block& block)
+    {
+        const bool waits = actual_state(block) == waiting;
+        if (waits && !block.IsWaiting)
+            block.EndIsPending = false;
+        block.IsWaiting = waits;
+    }
+
     static Wish watch(Block& block)
     {
+        follow_end(block);
         if (edge::waits(block.UpdateLatch)) {
             const uint16_t error = Own::convert_all(block);
             return error != 0 ? Wish::halt(error) : Wish::list(update);
@@ -170,9 +183,11 @@ struct Hooks : CouplingHooks<Record>
         return watch_commands(block);
     }
 
+    /// A start behind an end waits until the drive takes it, and an end behind that start waits with it.
     static Wish watch_commands(const Block& block)
     {
-        if (edge::waits(block.StartLatch) || edge::waits(block.EndLatch))
+        const bool starts = edge::waits(block.StartLatch);
+        if (starts ? !Own::holds_start(block, actual_state(block)) : edge::waits(block.EndLatch))
             return Wish::list(commands, ListKind::movement_no_shadows);
         return {};
     }
@@ -180,10 +195,11 @@ struct Hooks : CouplingHooks<Record>
     static void add_commands(const Block& block, ParameterList& list)
     {
         const DriveBlocks blocks = Own::drive_blocks(block);
-        if (edge::waits(block.StartLatch))
+        blocks.set(list, end_request, edge::waits(block.EndLatch) ? 1 : 0);
+        if (edge::waits(block.StartLatch)) {
+            blocks.set(list, end_request_by_parameter, 0); // it may have found the slave waiting
             blocks.set(list, start_request, 1);
-        if (edge::waits(block.EndLatch))
-            blocks.set(list, end_request, 1);
+        }
     }
 
     static void sent(Block& block, uint8_t wanted)
@@ -193,7 +209,7 @@ struct Hooks : CouplingHooks<Record>
             edge::take(block.UpdateLatch);
         if (wanted == commands) {
             edge::take(block.StartLatch);
-            edge::take(block.EndLatch);
+            block.EndIsPending = edge::take(block.EndLatch);
         }
     }
 

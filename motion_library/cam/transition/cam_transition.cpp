@@ -410,6 +410,12 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         return block.DriveMasterFactor != old ? Wish::list(new_factor) : Wish{};
     }
 
+    /// The automat takes one in the lead-out too.
+    static bool holds_start(const Block& block, uint8_t state)
+    {
+        return block.EndIsPending && state != waiting && state != leading_out;
+    }
+
     static Wish watch(Block& block)
     {
         if (follows_speed(block))

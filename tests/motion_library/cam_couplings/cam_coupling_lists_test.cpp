@@ -170,7 +170,7 @@ TEST_F(CamInLists, RefusesInputsThatGiveNoCoupling)
 class TransitionLists : public CamCouplingLists<MC_KQ_CamTransition_typ, MC_KQ_CamTransition>
 {
 protected:
-    static constexpr int enter_variable = 0x8847, leave_variable = 0x8807;
+    static constexpr int enter_variable = 0x8847, leave_variable = 0x8807, leave_by_parameter = 0x880F;
 
     TransitionLists() : CamCouplingLists(360)
     {
@@ -209,7 +209,7 @@ TEST_F(TransitionLists, RequestsOfOneCallAreSentOnceAndAnUpdateWithoutAChangeNot
     block.EnterCam = block.LeaveCam = block.UpdateParameters = true;
     run();
     ASSERT_EQ(manager.lists.size(), 1U);
-    EXPECT_EQ(last_list(), (Entries{{enter_variable, 1}, {leave_variable, 1}}));
+    EXPECT_EQ(last_list(), (Entries{{leave_variable, 1}, {leave_by_parameter, 0}, {enter_variable, 1}}));
     EXPECT_TRUE(block.ParametersUpdated);
 }
 

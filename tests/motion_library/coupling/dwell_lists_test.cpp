@@ -23,7 +23,8 @@ protected:
         call(MC_KQ_CamDwell, dwell);
     }
 
-    static constexpr int start_variable = 0x8847, end_variable = 0x8807, exit_position = 0x920D;
+    static constexpr int start_variable = 0x8847, end_variable = 0x8807, end_by_parameter = 0x880F,
+                         exit_position = 0x920D;
 
     MC_KQ_CamDwell_typ dwell{.Master = &vax,
                              .Slave = &axis,
@@ -44,9 +45,9 @@ TEST_F(DwellLists, TheDriveBlocksAreCreatedOnce)
 {
     enable();
     ASSERT_EQ(manager.lists.size(), 3U) << "cyclic reads, drive blocks, program";
-    EXPECT_EQ(manager.lists[1].entries.size(), 58U);
+    EXPECT_EQ(manager.lists[1].entries.size(), 61U);
     const SentList program = manager.lists[2];
-    EXPECT_EQ(program.entries.size(), 116U);
+    EXPECT_EQ(program.entries.size(), 131U);
     for (const auto& [parameter, value] : Entries{{194, 255},
                                                   {503, 412},
                                                   {504, 900},
@@ -87,26 +88,18 @@ TEST_F(DwellLists, PulsesDuringAListAreServedInTurn)
     call(MC_KQ_CamDwell, dwell);
 
     ASSERT_EQ(manager.lists.size(), 2U);
-    EXPECT_EQ(entries_of(manager.lists[0]),
-              // Both states get the new pass in the free set, and then the dwell and the start lead there.
-              (Entries{{507, 5},
-                       {509, 3},
-                       {520, 3},
-                       {511, 100},
-                       {512, 50},
-                       {507, 6},
-                       {509, 3},
-                       {520, 3},
-                       {507, 2},
-                       {508, 0},
-                       {515, 6},
-                       {508, 1},
-                       {515, 6},
-                       {507, 0},
-                       {508, 0},
-                       {515, 5},
-                       {exit_position, real(150)}}));
-    EXPECT_EQ(last_list(), (Entries{{start_variable, 1}, {end_variable, 1}}));
+    EXPECT_EQ(
+        entries_of(manager.lists[0]),
+        // The free set gets the new passes with their dwell, and then the old dwell and the start lead there.
+        (Entries{{507, 5},  {509, 3},  {520, 3}, {511, 100},
+                 {512, 50}, {507, 6},  {509, 3}, {520, 3},
+                 {507, 7},  {519, 40}, {507, 6}, {508, 2},
+                 {515, 7},  {508, 3},  {515, 7}, {507, 5},
+                 {508, 2},  {515, 7},  {507, 7}, {508, 0},
+                 {515, 6},  {508, 1},  {515, 6}, {507, 2},
+                 {508, 0},  {515, 6},  {508, 1}, {515, 6},
+                 {507, 0},  {508, 0},  {515, 5}, {exit_position, real(150)}}));
+    EXPECT_EQ(last_list(), (Entries{{end_variable, 1}, {end_by_parameter, 0}, {start_variable, 1}}));
     EXPECT_FALSE(dwell.ParametersUpdated);
 }
 

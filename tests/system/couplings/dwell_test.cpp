@@ -230,7 +230,7 @@ TEST_F(Dwell, AnUpdateTakesEffectAfterTheNextDwell)
     EXPECT_NEAR(slave_at(1950), 650, 1);
 }
 
-TEST_F(Dwell, AnUpdateThatTakesTheDwellAwayTakesEffectWithTheNextPass)
+TEST_F(Dwell, AnUpdateThatTakesTheDwellAwayLeavesThePassThatRunsItsOwn)
 {
     enable(cam);
     command(cam.StartCoupling);
@@ -238,7 +238,8 @@ TEST_F(Dwell, AnUpdateThatTakesTheDwellAwayTakesEffectWithTheNextPass)
     cam.SlaveFactor = 1;
     cam.DwellMasterDistance = 0;
     command(cam.UpdateParameters);
-    EXPECT_NEAR(slave_at(2200), 450 + 2 * 200, 1);
+    EXPECT_NEAR(slave_at(1500), 450, 1);
+    EXPECT_NEAR(slave_at(2300), 450 + 2 * 200, 1);
 }
 
 TEST_F(Dwell, AnUpdateThatNeverTookEffectDoesNotReachTheNextCoupling)
