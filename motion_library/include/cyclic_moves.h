@@ -28,8 +28,9 @@ inline constexpr uint8_t filtered = 0;
 inline constexpr uint8_t unfiltered = 1; ///< without the axis's jolt and vibration filters
 } // namespace cyclic_start
 
-/// Follows a position. On a periodic axis the position lies inside the period and is reached the short way round; after one
-/// position outside the period, all further ones of this start are positions of the drive. They may wrap at 2^31.
+/// Follows a position. On a periodic axis the position lies inside the period and is reached the short way round, so it has to
+/// change by less than half a period from call to call; after one position outside the period, all further ones of this start
+/// are positions of the drive. They may wrap at 2^31.
 struct MC_KQ_MoveCyclicPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicPosition";

@@ -152,15 +152,25 @@ bool may_follow_other_kind(const Block& block)
 
 // ---- Set values
 
+/// Returns whether the next position of a periodic axis is the one nearest to the last, not to the axis. A fast axis may be
+/// more than half a period behind, and an added value keeps it away for good: measured from there, turns would be lost or
+/// added. An axis that is held at rest, by an override for example, does not make up for the turns that it has missed.
+template <class Block>
+bool counts_from_last(const Block& block)
+{
+    if (options_of(block).additive != 0)
+        return block.State != idle_state;
+    return block.State == following && block.AxisLatch->status.speed != 0;
+}
+
 /// Takes the input of this call. Returns false, and keeps the last value, when it is no number.
 template <class Block>
 bool take_set_value(Block& block, const ModuloRecord& position)
 {
     if constexpr (FollowsPosition<Block>) {
-        // An added value keeps the axis away from the set value: measured from the axis, each call might add a period.
-        const bool from_last = options_of(block).additive != 0 && block.State != idle_state;
-        const auto value = to_set_position(position, block.CyclicPosition, block.cyclicAbsolute,
-                                           from_last ? std::optional(block.DrivePosition) : std::nullopt);
+        const auto value =
+            to_set_position(position, block.CyclicPosition, block.cyclicAbsolute,
+                            counts_from_last(block) ? std::optional(block.DrivePosition) : std::nullopt);
         if (!value)
             return false;
         block.DrivePosition = value->units;

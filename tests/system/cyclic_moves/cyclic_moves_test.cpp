@@ -97,6 +97,40 @@ TEST(CyclicMoves, PeriodicAxisGoesOnOverThePeriodsEndAndTheEndOfTheCounter)
     }
 }
 
+TEST(CyclicMoves, PeriodicAxisKeepsItsTurnsHoweverFarItIsBehind)
+{
+    // The jolt time keeps the axis 50 ms behind: at 20 turns per second that is a whole turn.
+    constexpr int turn = 3600;
+    constexpr int fastest = 72; // units in each cycle
+    Fed machine({.period = turn, .speed_limit = 1e5F, .acceleration_limit = 1e6F, .jolt_time = 0.1F});
+    MC_KQ_MoveCyclicPosition_typ block{.Axis = machine.axis};
+    machine.use(block);
+    machine.enable(block);
+    int way = 0;
+    for (int cycle = 0; cycle < 2000; ++cycle) {
+        way += std::min({cycle / 5, fastest, (1999 - cycle) / 5});
+        block.CyclicPosition.Integer = way % turn;
+        machine.plc.cycles(1);
+    }
+    machine.plc.cycles(300);
+    EXPECT_NEAR(machine.axis.position(), way, 1);
+    EXPECT_LE(machine.axis.longest_step, fastest + 2);
+
+    // Turns that it misses at rest are not made up for.
+    MC_SetOverride_typ factor{.Axis = machine.axis, .VelFactor = 0, .AccFactor = 1, .Enable = true};
+    machine.use(factor);
+    machine.plc.cycles(50);
+    const int rest = machine.axis.position();
+    for (int cycle = 0; cycle < 1000; ++cycle) {
+        block.CyclicPosition.Integer = (way += 36) % turn;
+        machine.plc.cycles(1);
+    }
+    factor.VelFactor = 1;
+    machine.plc.cycles(1000);
+    EXPECT_LE(std::abs(std::remainder(machine.axis.position() - way, turn)), 1);
+    EXPECT_LE(std::abs(machine.axis.position() - rest), turn / 2);
+}
+
 TEST(CyclicMoves, PositionOutsideThePeriodIsAbsoluteForOneStart)
 {
     Fed machine({.period = 360});
