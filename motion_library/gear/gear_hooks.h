@@ -8,6 +8,8 @@
 #include "single_axis/motor.h"
 #include "single_axis/moves/limits.h"
 
+#include <algorithm>
+
 namespace motion_library
 {
 
@@ -30,7 +32,7 @@ struct GearHooks : CouplingHooks<Record>
                                                     state_torque_control,    state_cyclic_without_override};
 
     /// Takes the ratio and the master's speed of the two standard blocks. Their factors suit the speed limit of a master
-    /// axis, whatever `MasterMaxVelocity` says.
+    /// axis, and a higher `MasterMaxVelocity`: a virtual axis may be moved faster than its limit says.
     static uint16_t take_standard_ratio(Block& block)
     {
         const MasterLink link = master_of(block);
@@ -39,8 +41,8 @@ struct GearHooks : CouplingHooks<Record>
         if (block.RatioDenominator == 0)
             return error::input_parameter_invalid;
         block.DriveMasterSpeed = link.to_speed(block.MasterMaxVelocity);
-        return scale_ratio(block,
-                           link.is_axis() ? limits_by_type(*link.master).speedPos : block.DriveMasterSpeed);
+        const float limit = link.is_axis() ? limits_by_type(*link.master).speedPos : 0;
+        return scale_ratio(block, std::max(limit, block.DriveMasterSpeed));
     }
 
     static uint16_t scale_ratio(Block& block, float fastest_master)

@@ -12,8 +12,8 @@
 /// A new edge, also of another instance with the same master, changes the ratio while the slave runs; it waits until the
 /// slave is in gear at the old one. If that edge is refused, its error shows without a halt and the gear runs on at the old
 /// ratio. Every other error halts the slave first. An edge is refused while the master runs backwards. If the master turns
-/// round just behind the edge, the slave follows it. With a
-/// `MasterParID`, a `MasterMaxVelocity` that is too small gives factors that the master overruns: the drive then stops the
+/// round just behind the edge, the slave follows it. With a `MasterParID`, or with a virtual master that runs faster than its
+/// basis movements, a `MasterMaxVelocity` that is too small gives factors that the master overruns: the drive then stops the
 /// slave with its error 5102.
 struct MC_GearIn_typ
 {

@@ -84,6 +84,20 @@ TEST(Gears, TheSlaveFollowsEveryKindOfMasterBothWays)
     }
 }
 
+/// The speed of its basis movements is what a virtual axis has for a limit.
+TEST(Gears, AVirtualMasterMayRunFasterThanItsBasisMovements)
+{
+    GearedMachine machine;
+    machine.start();
+    machine.master.axis->basis_move.speed_pos = machine.master.axis->basis_move.speed_neg = 10'000;
+    machine.gear.RatioNumerator = 1;
+    machine.gear.RatioDenominator = 1;
+    machine.couple();
+    machine.move_to(machine.master, 200'000, 45'000);
+    EXPECT_EQ(machine.slave.position(), 200'000);
+    EXPECT_TRUE(machine.gear.InGear) << "error " << machine.gear.ErrorID;
+}
+
 /// The master passes 2^31 once in each direction, the slave more often.
 TEST(Gears, AGearNeverDriftsToTheBitOnEveryTarget)
 {
