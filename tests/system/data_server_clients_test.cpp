@@ -121,6 +121,18 @@ TEST_F(DataServerClients, LeaveOneByOne)
     }
 }
 
+/// Some libraries open a connection for each request, and a display that asks again at once connects in every step.
+TEST_F(DataServerClients, AreServedWhileOthersConnect)
+{
+    int answered = 0;
+    for (int step = 0; step < 100; ++step) {
+        Client brief = plc.network().connect(4213);
+        answered += is_served();
+        brief.close();
+    }
+    EXPECT_EQ(answered, 100);
+}
+
 TEST_F(DataServerClients, MayNestAsDeeplyAsTheyLike)
 {
     ViewClient nested(plc);

@@ -203,8 +203,6 @@ void Server::serveClients_()
 {
     const StepTime step;
     bool oneHasGone = false;
-    if (next_ >= clients_.size())
-        next_ = 0;
     while (next_ < clients_.size()) {
         if (clients_[next_]->handle(step) || oneHasGone) {
             ++next_;
@@ -215,8 +213,10 @@ void Server::serveClients_()
             oneHasGone = true;
         }
         if (step.isOver())
-            return;
+            break;
     }
+    if (next_ >= clients_.size()) // at once: the next step may accept a client, and would serve only that one
+        next_ = 0;
 }
 
 } // namespace vorta::View
