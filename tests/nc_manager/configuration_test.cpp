@@ -273,8 +273,39 @@ TEST(Deployment, IsRefusedWhenItIsCutOff)
         reader.plc.add(table);
         EXPECT_EQ(reader.read(), configuration_result::error);
         EXPECT_EQ(reader.log(),
-                  (std::vector<std::string>{"'NcDeployment' is not closed", "NC object number (see info) 1",
-                                            "NC Mapping table: NCMAP"}));
+                  (std::vector<std::string>{"'NcDeployment' is not closed, or too early",
+                                            "NC object number (see info) 1", "NC Mapping table: NCMAP"}));
+    }
+}
+
+/// The first object would be missing or lose attributes, or all that follow it would be missing.
+TEST(Deployment, LosesNothingByASlipOfTheHand)
+{
+    const std::string too_early = "'NcDeployment' is not closed, or too early";
+    const struct
+    {
+        const char *right, *wrong;
+        std::vector<std::string> log;
+    } slips[] = {
+        {"\"360,10\"", "360,10", {"PLCopen_ModPos", "No value in quotes", "NC object number (see info) 1"}},
+        {"\"360,10\"", "\"360,10", {too_early, "NC object number (see info) 1"}},
+        {"<NcObject", "NcObject", {too_early}},
+        {"/>", "/></NcObject>", {too_early, "NC object number (see info) 1"}},
+    };
+    for (const auto& [right, wrong, log] : slips) {
+        SCOPED_TRACE(std::string(wrong) + " for " + right);
+        Reader reader;
+        reader.network.emulated = {named_interface<nc_cfg_pxc_if>("EMU")};
+        auto table = deployment_table(
+            "NCMAP", {std::string(emulated) + R"( Type="ncAXIS" PLCopen_ModPos="360,10")",
+                      R"(InterfaceType="PXC" InterfaceName="EMU" NodeNumber="2" Name="b" Type="ncAXIS")"});
+        std::string& text = table.sections[2];
+        text.replace(text.find(right), std::strlen(right), wrong);
+        reader.plc.add(table);
+        EXPECT_EQ(reader.read(), configuration_result::error);
+        std::vector<std::string> expected = log;
+        expected.push_back("NC Mapping table: NCMAP");
+        EXPECT_EQ(reader.log(), expected);
     }
 }
 

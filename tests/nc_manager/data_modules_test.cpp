@@ -308,7 +308,9 @@ TEST(ParameterTable, GivesItsParametersOneByOne)
         <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" />
         <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Group/>
         <!-- <Parameter ID="161" Value="1" /> --> <!-- </Group> --> <Group Name="in/>out"></Group>
-        <Parameter Value='text' ID=" 0882 "></Parameter> </DraxisParameters>)"};
+        <Parameter Value='text' ID=" 0882 "></Parameter> </DraxisParameters>
+        <!-- <Parameter ID="1" Value="1" /> isn't in the table -->)" +
+                      std::string(3, '\0')};
     const struct
     {
         uint16_t par_id;
@@ -331,6 +333,7 @@ TEST(ParameterTable, TellsWhatIsWrong)
     for (int i = 0; i < 11; ++i)
         nested += "<Group>";
     const std::string parameter = R"(<DraxisParameters><Parameter ID="1" Value="1" />)";
+    const std::string next = R"( <Parameter ID="3" Value="3" /></DraxisParameters>)";
     const struct
     {
         std::string text;
@@ -352,6 +355,13 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<Parameter ID="speed" Value="1" />)", 32158, 2},
         {parameter + R"(<Parameter ID="1" />)", 32159, 2},
         {parameter + R"(<Parameter ID="1" Value=")" + std::string(80, '1') + "\" />", 32159, 2},
+        // Slips of the hand, which would lose a parameter or give it the value of the next one.
+        {parameter + R"(<Parameter ID="2" Value="2/>)" + next, 32159, 2},
+        {parameter + R"(<Parameter ID="2" Value=2/>)" + next, 32159, 2},
+        {parameter + R"(<Parameter ID=2 Value=2/>)" + next, 32158, 2},
+        {parameter + R"(<Parameter ID="2" Value="2")" + next, 32159, 2},
+        {parameter + R"(Parameter ID="2" Value="2"/>)" + next, 32153, 0},
+        {parameter + "</Group>" + next, 32153, 0},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.text);

@@ -76,7 +76,7 @@ TEST(XmlScanner, ClosesAnEmptyElementWithoutItsParent)
         EXPECT_TRUE(*name == 'r' || nc_xmlElClose(scan.state) == 0);
     }
     EXPECT_EQ(scan.next_element(), "");
-    EXPECT_FALSE(is_cut_off(scan.state));
+    EXPECT_TRUE(is_whole(scan.state));
 }
 
 TEST(XmlScanner, DescendsAndComesBack)

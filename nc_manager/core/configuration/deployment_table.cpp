@@ -186,8 +186,8 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
             if (nc_xmlElClose(scan) != 0)
                 break;
         }
-        if (!failed && is_cut_off(scan)) {
-            refuse("'NcDeployment' is not closed");
+        if (!failed && !is_whole(scan)) {
+            refuse("'NcDeployment' is not closed, or too early");
             failed = true;
         }
         if (failed) {
@@ -281,7 +281,8 @@ Failed read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& re
            nc_xmlAttrNext_GetData(scan, current.name, sizeof current.name, current.value,
                                   sizeof current.value, &length, &current.text.text) == 0) {
         current.text.length = static_cast<uint32_t>(std::max(length, 0));
-        result = read_attribute(reader);
+        // Without quotes, or with one too few, what follows may belong to the next object.
+        result = length < 0 ? refuse(current.name, "No value in quotes") : read_attribute(reader);
     }
     if (result == outcome::go_on)
         result = finish_record(reader, kept);

@@ -45,8 +45,12 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
     reader.version_from = 0;
     while (nc_xmlAttrNext_GetData(reader.scan, name, sizeof name, value, sizeof value, &length, &address) ==
            0) {
+        if (length < 0) { // no quotes, or one too few: what follows may belong to the next parameter
+            found.value = false;
+            break;
+        }
         const std::string_view attribute = name;
-        const bool whole = length >= 0 && static_cast<size_t>(length) < sizeof value;
+        const bool whole = static_cast<size_t>(length) < sizeof value;
         if (attribute == "ID") {
             found.id = whole && read_id(value, reader.par_id);
         } else if (attribute == "Value" && whole) {
@@ -88,7 +92,7 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
         return table_reading::error;
     };
 
-    const auto cut_off = [&] { return refuse(error::table_first_element_invalid, 0); }; // the root has no end
+    const auto not_whole = [&] { return refuse(error::table_first_element_invalid, 0); };
 
     if (!reader.open) {
         if (init_xml_drx_par(reader.text, reader.length, error, reader.scan))
@@ -98,11 +102,10 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
     for (;;) {
         char element[80];
         if (nc_xmlElOpenNext_GetName(reader.scan, element, sizeof element) != 0) {
-            if (is_cut_off(reader.scan))
-                return cut_off();
             if (reader.depth == 0)
-                return table_reading::end;
-            nc_xmlElClose(reader.scan);
+                return is_whole(reader.scan) ? table_reading::end : not_whole();
+            if (nc_xmlElClose(reader.scan) != 0)
+                return not_whole();
             --reader.depth;
             continue;
         }
@@ -118,7 +121,7 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
         if (!found.value)
             return refuse(error::table_value_attribute_missing, number);
         if (nc_xmlElClose(reader.scan) != 0)
-            return cut_off();
+            return not_whole();
         if (found.disabled)
             continue;
         ++reader.count;

@@ -72,7 +72,10 @@ nc_xml_scan* nc_xmlMemOpen(const char* text, size_t length, nc_xml_scan* scan, s
     return scan;
 }
 
-bool is_cut_off(const nc_xml_scan& scan) { return scan.pos == scan.end; }
+bool is_whole(nc_xml_scan scan)
+{
+    return scan.depth == 1 && nc_xmlElClose(scan) == 0 && find_mark(scan) == mark::end_of_text;
+}
 
 bool nc_xmlEleBegin(const nc_xml_scan& scan, const char* position)
 {

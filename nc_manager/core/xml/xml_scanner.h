@@ -38,8 +38,9 @@ int nc_xmlElOpenNext(nc_xml_scan& scan, const char*& name);
 /// Opens the next element and copies its name. Returns 0, or 1 when there is no further element.
 int nc_xmlElOpenNext_GetName(nc_xml_scan& scan, char* name, size_t size);
 
-/// Returns whether the search for a further element has ended with the text, and not with the enclosing element.
-bool is_cut_off(const nc_xml_scan& scan);
+/// Returns whether the search for a further element has come to the end of the root, and nothing follows that. The text
+/// may be cut off, or a bracket too few or an end too many closes the root too early.
+bool is_whole(nc_xml_scan scan);
 
 /// Returns the length of the next attribute's name; 0 = the start tag ends, -1 and -2 = the text ends before or in the name.
 int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name);

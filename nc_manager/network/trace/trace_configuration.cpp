@@ -96,7 +96,7 @@ Failed init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
         }
         nc_xmlElClose(scan);
     }
-    if (is_cut_off(scan))
+    if (!is_whole(scan))
         return refuse(error, error::mtc_elements_invalid);
     if (inside.start == nullptr)
         return refuse(error, error::mtc_configuration_missing);
