@@ -3,6 +3,7 @@
 #include "emulation_config.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "power_and_status.h"
 #include "powerlink.h"
 #include "runtime/module_image.h"
 #include "support/drive_images.h"
@@ -420,6 +421,33 @@ TEST_F(DriveStartup, DriveThatReturnsIsStartedAgain)
     drive.power_on();
     EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 30s));
     EXPECT_EQ(axes[0]->network.phase, 90);
+}
+
+/// A drive with one channel was mounted by mistake.
+TEST_F(DriveStartup, ExchangedDriveBringsItsSecondAxis)
+{
+    add_drive(3).type = 4;
+    auto& second = powerlink_axis(plc, "gSecond", bus, 3, {.channel = 2, .simulation = "OFF"});
+    modules.push_back("DRX40_MC");
+    ASSERT_TRUE(start());
+    EXPECT_EQ(second.message.shown.number, error::axis_channel_not_on_drive);
+
+    drive.power_off();
+    plc.run(1s);
+    drive.type = type;
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    ASSERT_TRUE(plc.run_until([&] { return second.network.initialised != 0; }, 30s));
+
+    MC_Reset_typ reset{.Axis = &second, .Execute = true};
+    MC_Power_typ power{.Axis = &second};
+    plc.program(2, [&] {
+        plc.call(reset);
+        plc.call(power);
+    });
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 1s));
+    power.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
+    plc.stop();
 }
 
 TEST_F(DriveStartup, DriveThatCannotBeTakenOverGetsItsParametersAgain)

@@ -176,7 +176,7 @@ struct forwarded_data
 /// All that the manager keeps of one drive channel.
 struct channel_record
 {
-    uint8_t exists; ///< the drive has this channel
+    uint8_t exists; ///< the drive has this channel, and it can be used
     uint8_t virtual_axis_enabled;
 
     uint8_t running; ///< the command at the head of the normal queue keeps the queue
@@ -195,7 +195,7 @@ struct channel_record
     uint8_t list_read_running; ///< a parameter list that must be alone is being read
     uint8_t trace_reading;     ///< the recorder's data are being read
     uint8_t last_trace_status; ///< shown last in the network trace
-    uint8_t reserved_1;
+    uint8_t missing_on_drive;  ///< only for that reason it doesn't exist: the next drive may have it
 
     PXC_AcycMailbox* mailbox;      ///< acyclic parameter frames of an emulated drive
     PXC_NcCfg_Axis* emulated_axis; ///< 0 for a real drive

@@ -112,6 +112,17 @@ void count_drive_channels(drive_node& node)
     }
 }
 
+/// A drive may be exchanged for one with more channels.
+void choose_channels_on_drive(drive_node& node)
+{
+    for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
+        channel_record& state = node.channel_state[channel];
+        const bool usable = state.exists || state.missing_on_drive;
+        state.exists = usable && channel < node.drive_channels;
+        state.missing_on_drive = usable && !state.exists;
+    }
+}
+
 void drop_absent_channels(drive_node& node)
 {
     while (node.drive_channels > 0 && !node.channel_state[node.drive_channels - 1].exists)
@@ -228,12 +239,11 @@ Failed read_module_by_module(drive_node& node, nc_err_rec& error)
 void init_ncmod_max_channel(drive_node& node)
 {
     count_drive_channels(node);
+    choose_channels_on_drive(node);
     for (nc_object& object : objects(node)) {
-        if (object.channel >= node.drive_channels) {
-            node.channel_state[object.channel].exists = 0;
+        if (object.channel >= node.drive_channels)
             write_err_rec_if_nc_object_in_QD_Project(
                 node, object, {0, error::axis_channel_not_on_drive, node.drive_channels});
-        }
         object.channel_present = node.channel_state[object.channel].exists;
         object.channel_absent = !object.channel_present;
     }
