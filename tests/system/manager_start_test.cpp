@@ -724,4 +724,37 @@ TEST(ManagerStart, HandsOnWhatTheDeploymentSaysOfAnAxis)
     EXPECT_EQ(cnc_axes[2], reinterpret_cast<uintptr_t>(own_copy.user_structure));
 }
 
+TEST(ManagerStart, ReadsPeriodsAndNotesThoseThatItCannotRead)
+{
+    const struct
+    {
+        std::string text;
+        uint32_t period, units_factor;
+        bool noted;
+    } rows[] = {
+        {"3600,10", 3600, 10, false}, {" 3600 , 10 ", 3600, 10, false}, {"3600 10", 3600, 10, false},
+        {"3600.0,10", 3600, 0, true}, {"3600", 3600, 0, true},          {"3600,10 mm", 3600, 10, true},
+        {"3600,ten", 3600, 0, true},
+    };
+    Machine machine;
+    machine.deployed.clear();
+    std::vector<const DRX40AXIS_typ*> axes;
+    for (const auto& row : rows) {
+        const std::string name = "gAxis" + std::to_string(axes.size());
+        axes.push_back(&machine.plc.variable<DRX40AXIS_typ>(name));
+        machine.deployed.push_back(axis_attributes(name, 2 + static_cast<int>(axes.size()), 1,
+                                                   "PLCopen_ModPos=\"" + row.text + '"'));
+    }
+    machine.start();
+    for (size_t i = 0; i < axes.size(); ++i) {
+        const auto& [text, period, units_factor, noted] = rows[i];
+        const nc_axis_record& record = *axes[i]->head.nc_object->axis_record;
+        EXPECT_EQ(record.period, period) << text;
+        EXPECT_EQ(record.units_factor, units_factor) << text;
+        const std::string note =
+            "gAxis" + std::to_string(i) + ": PLCopen_ModPos=\"" + text + "\" is not two whole numbers";
+        EXPECT_EQ(machine.plc.logbook().has(10561, 0, note), noted) << text;
+    }
+}
+
 } // namespace

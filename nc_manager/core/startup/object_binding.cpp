@@ -3,11 +3,14 @@
 #include "core/commands/command_step.h"
 #include "core/startup/simulation_setup.h"
 #include "core/startup/start_settings.h"
+#include "core/state/logbook_entries.h"
 #include "core/state/record_ring.h"
+#include "core/xml/counted_text.h"
 #include "data_module.h"
 #include "module_object.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 
 namespace nc_manager
@@ -30,15 +33,30 @@ nc_depl_rec* deployment_of(const global_block& manager, const drive_node& node, 
     return found == end ? nullptr : found;
 }
 
-/// "<number><any character><number>"
-void read_period(const nc_xml_txt& text, nc_axis_record& axis)
+bool is_digit(char character) { return std::isdigit(static_cast<unsigned char>(character)) != 0; }
+
+const char* behind_blanks(const char* text)
+{
+    while (is_blank(*text))
+        ++text;
+    return text;
+}
+
+/// "<number><any character><number>", with blanks around them. Of any other text it takes what it can read.
+void read_period(const nc_depl_rec& record, nc_axis_record& axis)
 {
     char numbers[32];
-    copy_nc_xml_text_to_string(text, numbers, sizeof numbers);
+    copy_nc_xml_text_to_string(record.control_or_modulo, numbers, sizeof numbers);
     char* rest = nullptr;
     axis.period = std::strtoul(numbers, &rest, 10);
-    if (*rest != 0)
-        axis.units_factor = std::strtoul(rest + 1, nullptr, 10);
+    const char* second = behind_blanks(rest);
+    if (*second != 0 && !is_digit(*second))
+        second = behind_blanks(second + 1);
+    const bool both_given = is_digit(*behind_blanks(numbers)) && is_digit(*second);
+    axis.units_factor = std::strtoul(second, &rest, 10);
+    if (!both_given || *behind_blanks(rest) != 0)
+        log_warning(log_text("%.*s: PLCopen_ModPos=\"%s\" is not two whole numbers",
+                             static_cast<int>(record.name.length), record.name.text, numbers));
 }
 
 /// Start values of an axis or virtual axis that no user has to set.
@@ -73,7 +91,7 @@ void apply_deployment(global_block& manager, drive_node& node, nc_object& object
     DRX40AXIS_typ& axis = axis_structure(object);
     const bool cnc_table = record.owner == software_id::cnc;
     if (record.control_or_modulo.length != 0)
-        read_period(record.control_or_modulo, *object.axis_record);
+        read_period(record, *object.axis_record);
     if (record.network_init.length != 0 && is_axis(object)) {
         if (const uint16_t number = read_NetworkInit(node.settings, record))
             node.init_error.number = number; // stays, whatever the node's other axes say
