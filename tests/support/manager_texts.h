@@ -49,8 +49,11 @@ struct Text
     bool operator==(const Text&) const = default;
 };
 
+/// Returns an empty text behind the end of the index.
 inline Text text(const uint8_t* index, const uint8_t* pool, size_t position)
 {
+    if (position >= read<uint16_t>(index))
+        return {};
     const uint8_t* record = index + 6 + 6 * position;
     const uint32_t place = read<uint32_t>(record + 2) & 0xFFFFFF;
     const char* text = reinterpret_cast<const char*>(pool + place);
