@@ -201,9 +201,13 @@ def read_results(tables):
 
 def read_function_blocks(tables):
     rows = tables.function_blocks = read("function_block_names.tsv")
+    lines = {}
     for row in rows:
         row.key = row.integer("id")
         row.check(re.fullmatch(r"[A-Za-z]\w*", row.name), f"'{row.name}' is no name")
+        constant = row.name.removeprefix("FB_")
+        row.check(constant not in lines, f"{constant} stands in line {lines.get(constant)} already")
+        lines[constant] = row.line
         row.check(len(row.name) < 40, f"the name has {len(row.name)} characters, at most 39 fit")
         row.check(row.block in ("yes", "no"), f"block is yes or no, not '{row.block}'")
     check_ascending(rows, "id")

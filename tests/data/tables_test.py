@@ -29,6 +29,7 @@ WRONG = [
     ("error_texts.tsv", "32185", "info_text", "", "belong together"),
     ("result_numbers.tsv", "10530", "constant", "response_error", "stands in error_texts.tsv"),
     ("function_block_names.tsv", "32", "name", "F" * 40, "at most 39 fit"),
+    ("function_block_names.tsv", "32", "name", "MC_AbortTrigger", "stands in line 3 already"),
     ("function_block_names.tsv", "32", "block", "maybe", "block is yes or no"),
     ("drive_block_parameters.tsv", "LOGIC", "parid_base", "3073", "parameter 0 of type 6 is 3072"),
 ]
