@@ -5,6 +5,9 @@
 
 /// Switches the controller of an axis on while `Enable` is set, and off with a quickstop when it falls. An axis has one
 /// such block: a second one that is not enabled switches it off. A virtual axis moves without it.
+///
+/// While the drive switches off, `Status` stays TRUE, also when `Enable` is set again by then: wait for FALSE before you
+/// switch on again.
 struct MC_Power_typ
 {
     static constexpr auto exported_name = "MC_Power";
