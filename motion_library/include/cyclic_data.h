@@ -17,7 +17,8 @@ inline constexpr uint16_t every_cycle = 1; ///< takes room in every record
 inline constexpr uint16_t write_at_once = 256; ///< the value leaves with the next frame
 
 /// Sets up a parameter that then arrives in a variable in every cycle, until the drive restarts. The variable has to
-/// live as long.
+/// live as long. When several blocks name one parameter of a drive channel, only the variable of the last one goes on
+/// getting its value. `MC_KQ_CyclicRead` reads beside them.
 struct MC_KQ_InitCyclicRead_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitCyclicRead";
@@ -50,7 +51,7 @@ struct MC_KQ_InitCyclicRead_typ
 MOTION_BLOCK(MC_KQ_InitCyclicRead);
 
 /// Sets up a parameter that then gets the value of a variable in every cycle, until the drive restarts. The variable
-/// has to live as long.
+/// has to live as long. When several blocks name one parameter of a drive channel, only the variable of the last one is sent.
 struct MC_KQ_InitCyclicWrite_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitCyclicWrite";

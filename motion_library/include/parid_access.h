@@ -1,4 +1,5 @@
-/// Reads and writes one parameter of a drive by its number, as a value or as text.
+/// Reads and writes one parameter of a drive by its number, as a value or as text. `data/parameters.tsv` lists the numbers
+/// with their types.
 ///
 /// All four blocks need only an axis whose drive is up, and take some cycles. A new rising edge of `Execute` begins again
 /// with the new inputs as soon as the drive has answered. What the drive or the manager refuses ends with 29226; the
@@ -96,8 +97,8 @@ struct MC_KQ_ReadParIDText_typ
 };
 MOTION_BLOCK(MC_KQ_ReadParIDText);
 
-/// Writes a parameter from a text. The number at its start counts and what follows does not: for an integer, "1.9" and
-/// "1e3" are 1. A word, a decimal comma and an integer that the parameter can't hold end with 29226.
+/// Writes a parameter from a text. For a number, the text has to be that number and nothing else; "1500.0" is good for an
+/// integer. A unit, a decimal comma, a fraction for an integer and a number that the parameter can't hold end with 29226.
 struct MC_KQ_WriteParIDText_typ
 {
     static constexpr auto exported_name = "MC_KQ_WriteParIDText";
