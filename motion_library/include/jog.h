@@ -45,7 +45,7 @@ struct MC_KQ_JogVelocity_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool Jogging;        ///< out
+    bool Jogging;        ///< out, from when the axis sets off until it stands
 };
 MOTION_BLOCK(MC_KQ_JogVelocity);
 
@@ -96,7 +96,7 @@ struct MC_KQ_JogLimitPosition_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool Jogging;        ///< out
+    bool Jogging;        ///< out, from when the axis sets off until it stands
     bool LimitReached;   ///< out
 };
 MOTION_BLOCK(MC_KQ_JogLimitPosition);
@@ -146,7 +146,7 @@ struct MC_KQ_JogTargetPosition_typ
     bool Busy;           ///< out
     bool CommandAborted; ///< out
     bool Error;          ///< out
-    bool Jogging;        ///< out
+    bool Jogging;        ///< out, from when the axis sets off until it stands
     bool MovingToTarget; ///< out
     bool TargetReached;  ///< out
 };

@@ -10,7 +10,11 @@
 /// The shaft above turns in 3600 drive units, which its program sees as 0 to 360.
 ///
 /// The axes have software ends at -8,000,000 and 8,000,000 drive units. An endless axis without a period meets them, so give
-/// it a period, or move `sw_end_pos` and `sw_end_neg` in `parameters`.
+/// it a period, or move `sw_end_pos` and `sw_end_neg` in `parameters`. They reach 100,000 drive units/s and 1,000,000 drive
+/// units/s²; `limits` in `parameters` changes that.
+///
+/// They have no switches: a homing that searches for one finds it wherever the axis stands. Where places matter, home with
+/// `home_mode::direct`. `tests/support/servo_motor.h` shows an axis with I/O variables and the motor behind them.
 #pragma once
 
 #include <cstdint>
