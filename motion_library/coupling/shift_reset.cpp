@@ -17,8 +17,8 @@ namespace
 constexpr uint16_t last_passing_kind = 1;
 
 /// Returns whether the generator that `owner` holds is set back.
-bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_t reset_mark,
-                ParameterList& list)
+bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, aut::Common<uint16_t> additive, uint16_t kind,
+                uint8_t reset_mark, ParameterList& list)
 {
     uint16_t index = 0;
     if (DfxFind(nullptr, slave, owner, static_cast<uint16_t>(DriveBlockKind::mpgen), 1, index) != 0)
@@ -26,6 +26,10 @@ bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, uint16_t kind, uint8_
     if (kind > last_passing_kind && reset_mark != 1)
         return false;
     const auto instance = static_cast<uint8_t>(drive_block::first_library_instance + index);
+    const uint16_t output =
+        block_parameter(drive_block::Type::mpgen, drive_block::mpgen::output_value_i4, instance);
+    if (object_of(slave).automat.*additive.shadow == output)
+        detach_shift(list, *slave, additive);
     list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::mode, instance), uint16_t{0});
     list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::target_position, instance),
              int32_t{0});
@@ -43,6 +47,12 @@ bool may_follow_master(const DRX40AXIS_typ& slave)
 
 } // namespace
 
+void detach_shift(ParameterList& list, const DRX40AXIS_typ& slave, aut::Common<uint16_t> additive)
+{
+    AutomatList(list, slave).set(additive, 0);
+    list.overwrites(object_of(&slave).automat.*additive.shadow);
+}
+
 std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, ParameterList& list)
 {
     if (may_follow_master(*slave)) // it would jump
@@ -51,10 +61,10 @@ std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, P
         return std::nullopt;
     const McObj& object = object_of(slave);
     const CouplingState& state = object.coupling;
-    const ShiftReset reset = {ResetShift(slave, fb_id::MC_KQ_Phasing, object.phaseShift.activeKind,
-                                         state.phaseShiftResetMark, list),
-                              ResetShift(slave, fb_id::MC_KQ_Offset, object.offsetShift.activeKind,
-                                         state.offsetShiftResetMark, list)};
+    const ShiftReset reset = {ResetShift(slave, fb_id::MC_KQ_Phasing, aut::additive_master,
+                                         object.phaseShift.activeKind, state.phaseShiftResetMark, list),
+                              ResetShift(slave, fb_id::MC_KQ_Offset, aut::additive_slave,
+                                         object.offsetShift.activeKind, state.offsetShiftResetMark, list)};
     unlockMcModDfx(slave);
     return reset;
 }

@@ -2,14 +2,16 @@
 /// So every list that starts the automat begins with the entries that set the shift generators back to 0.
 #pragma once
 
-#include <optional>
+#include "coupling/automat_list.h"
 
-struct DRX40AXIS_typ;
+#include <optional>
 
 namespace motion_library
 {
 
-class ParameterList;
+/// Has the automat forget a shift's generator, which leaves the slave's place as it is. Do this before the generator is set
+/// back: a halted automat goes on watching its master and can be restarted.
+void detach_shift(ParameterList&, const DRX40AXIS_typ& slave, aut::Common<uint16_t> additive);
 
 /// Which generators a list sets back. One that the axis does not have, or whose block keeps its shift, is left alone.
 struct ShiftReset

@@ -4,6 +4,8 @@
 
 #include "coupling/automat_list.h"
 #include "coupling/master_link.h"
+#include "coupling/shift_reset.h"
+#include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 #include "frame/followers.h"
 
@@ -54,6 +56,14 @@ inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
     CouplingState& state = slave.coupling;
     return shift == ShiftOf::offset ? ResetMarks{state.offsetShiftResetMark, state.offsetShiftResetDone}
                                     : ResetMarks{state.phaseShiftResetMark, state.phaseShiftResetDone};
+}
+
+/// A slave that is coupled again without a reset would jump with the generator. So would one that an event move has taken: it
+/// follows its master until the event comes.
+inline bool may_return_to_zero(const DRX40AXIS_typ& axis, ShiftOf shift)
+{
+    McObj& slave = object_of(&axis);
+    return !event_move_commands(slave) && (!is_coupled(slave) || reset_marks(slave, shift).done != 0);
 }
 
 /// Takes the channel under the object lock. Returns false when the block has ended because another one has it.

@@ -160,14 +160,10 @@ struct TargetShift : ShiftHooks<Record>
         return 0;
     }
 
-    /// A slave that is coupled again without a reset would jump with the generator. So would one that an event move has
-    /// taken: it follows its master until the event comes.
     static bool returns_to_zero(const Block& block)
     {
-        McObj& slave = object_of(block.AxisLatch);
         return has_target(block) && block.KindLatch < shift_kind::absolute_kept &&
-               !event_move_commands(slave) &&
-               (!is_coupled(slave) || reset_marks(slave, Own::shift).done != 0);
+               may_return_to_zero(*block.AxisLatch, Own::shift);
     }
 
     static void add_stop(const Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
@@ -177,6 +173,7 @@ struct TargetShift : ShiftHooks<Record>
         if (at_velocity(block) && !by_parameter(block))
             blocks.set(list, speed_variable, 0);
         if (request == Request::park && returns_to_zero(block)) {
+            detach_shift(list, *block.AxisLatch, additive_axis(Own::shift));
             blocks.set(list, dfx::mpgen::target_position, 0);
             blocks.set(list, target_variable, 0);
         }

@@ -50,7 +50,7 @@ TEST_F(ShiftLists, AnOffsetFromEnableToDisable)
 
     couple();
     const Entries start = last_list();
-    EXPECT_EQ(Entries(start.begin(), start.begin() + 2), (Entries{{0x8C07, 0}, {0x8C0F, 0}}));
+    EXPECT_EQ(Entries(start.begin(), start.begin() + 3), (Entries{{581, 0}, {0x8C07, 0}, {0x8C0F, 0}}));
     call(MC_KQ_Offset, offset);
     EXPECT_EQ(last_list(), (Entries{{0x8C4F, real(1000)},
                                     {0x8C47, real(100)},

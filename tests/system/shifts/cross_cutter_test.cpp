@@ -518,6 +518,51 @@ TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
 }
 
 /// A restarted knife would cut at another angle from then on. Less than a degree is a drift.
+TEST_F(CrossCutter, ARestartKeepsTheShiftsThatItsCutsHad)
+{
+    const struct
+    {
+        uint16_t kind;
+        bool stays_enabled;
+    } rows[] = {
+        {shift_kind::absolute, true}, {shift_kind::absolute_kept, true}, {shift_kind::absolute, false}};
+    for (const auto& [kind, stays_enabled] : rows) {
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", stays enabled " << stays_enabled);
+        MC_KQ_Phasing_typ phase{.Axis = slave,
+                                .Shift = 60,
+                                .Velocity = 1000,
+                                .Acceleration = 50'000,
+                                .Mode = shift_mode::in_time,
+                                .ShiftKind = kind,
+                                .Enable = true};
+        const int program = use(phase);
+        cutter.CutMode = cut_mode::at_once;
+        enable();
+        const int32_t start = master.position();
+        const auto knife_at = [&](int32_t way) {
+            move_to(master, static_cast<float>(start + way), 1000);
+            return slave.position() % 3600;
+        };
+        ASSERT_TRUE(until([&] { return phase.Valid; }));
+        pulse(phase.StartShift);
+        EXPECT_NEAR(knife_at(3000), 54, 1);
+        knife_at(3900); // between two cuts
+        slave.power.Enable = false;
+        phase.Enable = stays_enabled;
+        plc.run(200ms);
+        cutter.Enable = false;
+        slave.power.Enable = phase.Enable = true;
+        ASSERT_TRUE(until([&] { return slave.power.Status; }));
+        cutter.CutMode = cut_mode::restart;
+        enable();
+        EXPECT_NEAR(knife_at(5000), 54, 1);
+        EXPECT_NEAR(knife_at(7000), 54, 1);
+        cutter.Enable = phase.Enable = false;
+        plc.run(200ms);
+        plc.end_program(program);
+    }
+}
+
 TEST_F(CrossCutter, IsNotRestartedWhenMaterialOrKnifeHasMovedMeanwhile)
 {
     enable();

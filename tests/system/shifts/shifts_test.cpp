@@ -3,6 +3,7 @@
 #include "shifted_gear.h"
 
 #include "drive_setup.h"
+#include "extended_cam_in.h"
 
 #include "parameter_ids.h"
 
@@ -76,6 +77,36 @@ TEST_F(Shifts, OutliveTheirCouplingAsTheirKindSays)
         EXPECT_EQ(slave.position() - stood_at, kind == shift_kind::absolute_kept ? -150 : 50);
         stop(slave);
         disable(offset);
+    }
+}
+
+/// MC_KQ_CamIn keeps its program between two couplings, so only the block itself sets the offset back.
+TEST_F(Shifts, AnOffsetAtASpeedBeginsAtZeroInEachCoupling)
+{
+    MC_KQ_CamIn_typ cam{.Master = master,
+                        .Slave = slave,
+                        .CamTableID = cam_table_id::line,
+                        .MasterFactor = 1000,
+                        .SlaveFactor = 1000,
+                        .CouplingMode = cam_coupling_mode::direct,
+                        .MaxMasterSpeed = 1000,
+                        .Enable = true};
+    MC_KQ_OffsetVelocity_typ creep{.Axis = slave, .Acceleration = 50'000};
+    use(cam), use(creep);
+    ASSERT_TRUE(until([&] { return cam.Active; })) << cam.ErrorID;
+    for (const int coupling : {1, 2}) {
+        pulse(cam.StartCoupling);
+        enable(creep);
+        EXPECT_EQ(creep.ActualOffset, 0);
+        creep.Velocity = 1000;
+        plc.run(200ms);
+        creep.Velocity = 0;
+        plc.run(100ms);
+        EXPECT_NEAR(creep.ActualOffset, 200, 2);
+        EXPECT_NEAR(slave.position(), coupling * 200, 4);
+        pulse(cam.EndCoupling);
+        ASSERT_TRUE(until([&] { return !creep.Valid; }));
+        plc.run(50ms);
     }
 }
 
