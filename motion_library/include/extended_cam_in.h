@@ -121,7 +121,8 @@ struct MC_KQ_CamIn_typ
         uint8_t reserved_223;
         int32_t GridStart;     ///< a position of the master at which the coupling can begin
         int32_t LeadOutLength; ///< from the end of the cam, like `LeadInLength`
-        uint8_t reserved_232[28];
+        int32_t MasterBase;    ///< where the master's present period begins
+        uint8_t reserved_236[24];
     } Internal;
 
     bool Enable;           ///< in

@@ -98,15 +98,22 @@ uint16_t convert(Block& block)
 bool is_unserved(bool input, uint8_t latch) { return edge::waits(latch) || (input && latch == 0); }
 
 /// A drive takes a start position that its master has passed by 2^31 for one that lies ahead. So it is moved on, by whole
-/// passes, behind a master that turns for ever.
+/// passes, behind a master that turns for ever. A master that has got another position begins anew, also one that now
+/// stands far before the old start.
 void keep_grid_near_master(Block& block)
 {
     constexpr int32_t far = 1 << 30;
     auto& kept = block.Internal;
-    if (master_of(block).units().period == 0 || starts_directly(kept.Mode))
+    const ModuloRecord& master = master_of(block).units();
+    if (master.period == 0 || starts_directly(kept.Mode))
         return;
-    const int32_t beyond = kept.MasterLatch->status.position - kept.GridStart; // wraps
-    if (beyond > far)
+    const int32_t base = position_of(master).base;
+    const int32_t turned = base - std::exchange(kept.MasterBase, base); // wraps, as the next does
+    const int32_t next = next_start(block);
+    const int32_t beyond = next - kept.GridStart;
+    if (turned % static_cast<int32_t>(master.period) != 0 || beyond <= -kept.Period)
+        kept.GridStart = next;
+    else if (beyond > far)
         kept.GridStart += (beyond - far / 2) / kept.Period * kept.Period;
 }
 
@@ -311,8 +318,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
 
     static Wish taken(Block& block, uint8_t wanted)
     {
-        if (wanted == list_id::program || wanted == reload || wanted == update)
+        if (wanted == list_id::program || wanted == reload || wanted == update) {
             block.Internal.GridStart = object_of(block.Internal.SlaveLatch).automat.startPosition;
+            block.Internal.MasterBase = position_of(master_of(block).units()).base;
+        }
         if (wanted == update)
             block.ParametersUpdated = !edge::waits(block.Internal.UpdateLatch);
         return {};

@@ -193,9 +193,7 @@ void add_start_conditions(const Block& block, AutomatList& automat)
     automat.set(aut::max_master_speed, link.max_speed(kept.MasterSpeed));
     if (starts_directly(kept.Mode))
         return;
-    const int32_t entry = kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
-    automat.set(aut::start_position, link.start_position(entry, kept.Period))
-        .set(aut::start_interval, kept.Period);
+    automat.set(aut::start_position, next_start(block)).set(aut::start_interval, kept.Period);
 }
 
 /// Returns how far into the cam the master's value is.
@@ -245,6 +243,13 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
     shadow_of(block).loadedBy = nullptr;
     blocks.set(list, exit_signal, leave_now_signal);
     block.Internal.StatusParID = blocks(dfx::bit::result_value1_ui2);
+}
+
+int32_t next_start(const Block& block)
+{
+    const auto& kept = block.Internal;
+    const int32_t entry = kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
+    return master_of(block).start_position(entry, kept.Period);
 }
 
 bool leads_in_from_lead_out(const Block& block)

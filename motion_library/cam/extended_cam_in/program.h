@@ -55,6 +55,8 @@ void note_loaded(const Block&);
 AutomatStatus status_of(const Block&);
 /// Returns whether the automat runs, and what it does.
 bool is_in(const AutomatStatus&, Turn);
+/// Returns the position of the master at which a coupling that is loaded now can begin, with its lead-in.
+int32_t next_start(const Block&);
 /// Returns whether a start request leads straight from the lead-out to the lead-in. Where the cam would not begin on its grid
 /// then, and for a direct start, the coupling ends first.
 bool leads_in_from_lead_out(const Block&);

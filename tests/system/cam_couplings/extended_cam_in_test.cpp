@@ -147,6 +147,33 @@ TEST(ExtendedCamIn, AnEndThatNeverCameDoesNotEndTheNextCoupling)
     EXPECT_TRUE(m.block.InCam);
 }
 
+TEST(ExtendedCamIn, StartsWhereItsMasterShowsTheStartPositionAfterAHoming)
+{
+    Machine m(plain, {.master_axis = {.period = 4000}});
+    MC_ReadActualPosition_typ shown{.Axis = m.master, .Enable = true};
+    const int program = m.use(shown);
+    m.run_at(m.master, 20'000);
+    m.plc.run(std::chrono::seconds(2));
+    m.stop(m.master);
+    m.enable(); // ten periods on
+    for (const uint8_t mode : {home_mode::direct, home_mode::set_position}) {
+        SCOPED_TRACE(int{mode});
+        m.master.home.HomingMode = mode;
+        m.master.home.Position = 300;
+        m.raise(m.master.home.Execute);
+        ASSERT_TRUE(m.until([&] { return m.master.home.Done; })) << m.master.home.ErrorID;
+        const int32_t from = m.slave.position();
+        m.command(m.block.StartCoupling);
+        EXPECT_SLAVE_AT(m, 900, from);
+        EXPECT_SLAVE_AT(m, 1200, from + 52);
+        EXPECT_EQ(shown.Position, 1200);
+        m.command(m.block.EndCoupling);
+        EXPECT_SLAVE_AT(m, 2500, from + 500);
+    }
+    m.expect_no_trouble();
+    m.plc.end_program(program);
+}
+
 TEST(ExtendedCamIn, CouplesDirectlyWhereTheMasterIs)
 {
     struct Case
