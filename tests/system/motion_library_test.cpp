@@ -76,6 +76,33 @@ TEST_F(MotionBlocks, SpeedAndOverrideAreKept)
     EXPECT_TRUE(plc.run_until([&] { return velocity.Velocity > 399; }, 5s)) << velocity.Velocity;
 }
 
+/// The drive compares the last speeds of both directions with their limits.
+TEST_F(MotionBlocks, AnOverrideAboveOneKnowsNothingOfEarlierMoves)
+{
+    MC_MoveVelocity_typ run{.Axis = &axis, .Acceleration = 4000, .Deceleration = 4000};
+    MC_ReadActualVelocity_typ velocity{.Axis = &axis, .Enable = true};
+    MC_SetOverride_typ override{.Axis = &axis, .VelFactor = 1, .AccFactor = 1, .Enable = true};
+    use(run);
+    use(velocity);
+    use(override);
+    for (const uint8_t direction : {move_direction::positive, move_direction::negative}) {
+        for (const float speed : {axis.limits.speed_pos, 600.0F}) {
+            override.VelFactor = 1;
+            run.Velocity = speed;
+            run.Direction = direction;
+            run.Execute = false;
+            plc.cycles(2, 2);
+            run.Execute = true;
+            plc.run(200ms);
+            run.Direction = 1 - direction;
+        }
+        override.VelFactor = 1.5F;
+        EXPECT_TRUE(plc.run_until([&] { return std::abs(velocity.Velocity) > 899; }, 5s))
+            << velocity.Velocity;
+        EXPECT_EQ(axis.message.errors, 0);
+    }
+}
+
 TEST_F(MotionBlocks, AxisStopsWhenSwitchedOffInAMovement)
 {
     use(move);

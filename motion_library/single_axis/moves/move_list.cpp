@@ -22,6 +22,10 @@ bool moves_negative(const Move& move)
 /// A void shadow may stand for any value.
 bool may_exceed(float shadow, float limit) { return !(shadow <= limit); }
 
+/// The drive refuses an override that would take either speed beyond its limit. So the speed that a movement does not need
+/// leaves room for it.
+constexpr float highest_override = 2;
+
 void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
 {
     McObj& object = move.object();
@@ -43,10 +47,10 @@ void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
         else
             set_neg(std::min(values.speedNeg, limit_neg));
     } else if (moves_negative(move)) {
-        if (limit_pos == 0 || may_exceed(shadow.shadowSpeedPos, limit_pos))
-            set_pos(limit_pos);
-    } else if (limit_neg == 0 || may_exceed(shadow.shadowSpeedNeg, limit_neg)) {
-        set_neg(limit_neg);
+        if (limit_pos == 0 || may_exceed(shadow.shadowSpeedPos, limit_pos / highest_override))
+            set_pos(limit_pos / highest_override);
+    } else if (limit_neg == 0 || may_exceed(shadow.shadowSpeedNeg, limit_neg / highest_override)) {
+        set_neg(limit_neg / highest_override);
     }
 }
 
