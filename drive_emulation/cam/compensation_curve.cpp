@@ -60,6 +60,17 @@ peak find_peak(const compensation_block& block, double mean)
     return {std::clamp(unlimited, lower, upper), check_outer_speeds(block)};
 }
 
+/// Returns whether a slave that is to rest may just stop: no position shows the way on which it loses these speeds. The
+/// slopes at the ends of a cam from rest to rest are seldom exactly 0.
+bool just_rests(const compensation_block& block)
+{
+    constexpr double visible_way = 1e-3;
+    const double speed = std::max(std::fabs(block.start_speed), std::fabs(block.end_speed));
+    return block.slave_distance == 0 &&
+           squared(speed) <
+               2 * visible_way * std::min(block.limits.acceleration1, block.limits.acceleration2);
+}
+
 acceleration_phase fastest_change(double change, const compensation_limits& limits)
 {
     const double time = std::fabs(change) / limits.acceleration1;
@@ -123,7 +134,7 @@ compensation_result init_compgear(const compensation_block& block, cubic_curve& 
     if (keeps_speed || acceleration == 0 || !std::isfinite(acceleration)) {
         start_curve(curve, mean, master_speed);
         add_constant_speed(curve, time);
-        return keeps_speed ? check_outer_speeds(block) : acceleration_too_high;
+        return keeps_speed || just_rests(slowed) ? check_outer_speeds(block) : acceleration_too_high;
     }
 
     const double first = rise / acceleration;
