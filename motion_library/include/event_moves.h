@@ -87,7 +87,9 @@ struct MC_KQ_EventMoveAbsolute_typ
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
     uint8_t AbortLatch;
-    uint8_t reserved_93[3];
+    uint8_t Event;        ///< whether it has come, and whether the drive has started
+    uint8_t ErrorsBefore; ///< the axis's unacknowledged errors while the event was awaited
+    uint8_t reserved_95;
 };
 MOTION_BLOCK(MC_KQ_EventMoveAbsolute);
 
@@ -138,7 +140,9 @@ struct MC_KQ_EventMoveAdditive_typ
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
     uint8_t AbortLatch;
-    uint8_t reserved_97[3];
+    uint8_t Event;        ///< whether it has come, and whether the drive has started
+    uint8_t ErrorsBefore; ///< the axis's unacknowledged errors while the event was awaited
+    uint8_t reserved_99;
 };
 MOTION_BLOCK(MC_KQ_EventMoveAdditive);
 
@@ -189,6 +193,7 @@ struct MC_KQ_EventMoveVelocity_typ
     bool StatusIsNew; ///< the cyclic status is younger than the arming
     bool MovementSeen;
     uint8_t AbortLatch;
-    uint8_t reserved_85[2];
+    uint8_t Event;        ///< whether it has come, and whether the drive has started
+    uint8_t ErrorsBefore; ///< the axis's unacknowledged errors while the event was awaited
 };
 MOTION_BLOCK(MC_KQ_EventMoveVelocity);

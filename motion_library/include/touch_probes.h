@@ -31,7 +31,8 @@ inline constexpr uint8_t falling_edge = 1;
 inline constexpr uint8_t middle = 5; ///< needs limits for the signal's width
 } // namespace probe_mode
 
-/// `Flags` of `MC_KQ_TouchProbe`: one of the first three, and any of the others.
+/// `Flags` of `MC_KQ_TouchProbe`: one of the first three, and any of the others. Without a window no mark is missed: what a
+/// missed one gives is refused then.
 namespace probe_flag
 {
 /// The next mark is expected a period behind the last result.

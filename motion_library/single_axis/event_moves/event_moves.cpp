@@ -13,8 +13,11 @@
 #include "single_axis/moves/movement_entries.h"
 #include "single_axis/moves/own_halt.h"
 
+#include "drive_status.h"
 #include "function_block_ids.h"
+#include "nc_object.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace motion_library
@@ -43,6 +46,14 @@ enum State : uint8_t
 };
 
 constexpr uint8_t status_armed = 1;
+
+/// The values of `Event`.
+enum EventState : uint8_t
+{
+    event_awaited,
+    event_started,
+    event_refused
+};
 
 /// Returns whether the block ends with its one movement.
 template <class Block>
@@ -254,6 +265,7 @@ Step begin_watching(BlockCall<Block>& call, Block& block)
     note_command(call.object(), block);
     block.CyclicMark = cyclic_mark(block.AxisLatch);
     block.StatusIsNew = block.MovementSeen = false;
+    block.ErrorsBefore = call.axis().message.errors;
     return call.go(watching);
 }
 
@@ -339,6 +351,35 @@ Step watch_movement(BlockCall<AtSpeed>& call, AtSpeed& block, const AxisLock&)
     return Step::wait;
 }
 
+/// Returns whether the axis has an error that it did not have while the event was awaited.
+template <class Block>
+bool has_new_error(const DRX40AXIS_typ& axis, const Block& block)
+{
+    const nc_object& nc = *axis.head.nc_object;
+    const uint32_t not_read_yet = is_real(axis) ? drive_status::ERROR : drive_status::VAX_ERROR;
+    return axis.message.errors > block.ErrorsBefore ||
+           (nc.module->channel[nc.channel].status_block->status_word & not_read_yet) != 0;
+}
+
+template <class Block>
+void await_event(const DRX40AXIS_typ& axis, Block& block)
+{
+    const uint8_t errors = axis.message.errors;
+    block.ErrorsBefore = block.StatusIsNew ? errors : std::min(errors, block.ErrorsBefore);
+    block.Event = event_awaited;
+}
+
+/// After the event: returns whether the drive has refused the start or ended the movement early. Either comes with an error.
+/// Older ones say nothing, for other blocks may have left them.
+template <class Block>
+bool has_failed(const DRX40AXIS_typ& axis, Block& block)
+{
+    const bool new_error = has_new_error(axis, block);
+    if (block.Event == event_awaited)
+        block.Event = new_error ? event_refused : event_started;
+    return block.Event == event_refused || (new_error && axis.basis_move.target_reached == 0);
+}
+
 template <class Block>
 Step watch(BlockCall<Block>& call, Block& block)
 {
@@ -354,11 +395,13 @@ Step watch(BlockCall<Block>& call, Block& block)
     const DRX40AXIS_typ& axis = call.axis();
     block.StatusIsNew |= every_record_served(&axis, block.CyclicMark);
     const bool armed = !block.StatusIsNew || *status == status_armed;
+    if (armed)
+        await_event(axis, block);
 
     // The list of a block that takes over disarms the event too, and so does a start that the drive refuses.
     const bool being_taken_over = !call.claimed() && begins_movement(object);
     const bool refused =
-        !armed && !being_taken_over && axis.status.error != 0 && axis.movement.subject == movement::none;
+        !armed && !being_taken_over && has_failed(axis, block) && axis.movement.subject == movement::none;
     if (refused || object.axisState == state_error_stop) {
         enter_state(lock, object, state_error_stop);
         call.release(lock);

@@ -301,13 +301,31 @@ TEST(EventMoves, AStopAtAnyMomentOfTheArmingLeavesNoEvent)
     }
 }
 
-TEST(EventMoves, StartThatTheDriveRefusesIsAnError)
+/// A display that asks for a parameter that the drive does not have leaves such an error: it says nothing about the event.
+TEST(EventMoves, OnlyAStartThatTheDriveRefusesIsAnError)
 {
     Armed machine;
-    machine.move_to(machine.axis, 10);
-    machine.write(parid::software_end_positive, 100);
-    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 50, .Mode = event_move_mode::once};
+    MC_KQ_ReadParID_typ reader{.Axis = machine.axis, .ParID = 0x7FFF, .DataType = any_data_type};
+    int32_t value = 0;
+    reader.DataAddress = &value;
     machine.add(block);
+    machine.use(reader);
+    block.Velocity = 100;
+    const auto leave_error = [&] {
+        machine.raise(reader.Execute);
+        ASSERT_TRUE(machine.until([&] { return reader.Error; }));
+    };
+    leave_error();
+    machine.arm(block);
+    leave_error();
+    machine.pulse_trigger();
+    leave_error();
+    EXPECT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+
+    machine.write(parid::software_end_positive, 100);
+    block.Position = 500;
     machine.arm(block);
     machine.pulse_trigger();
     EXPECT_FALSE(machine.done(block));
