@@ -517,7 +517,7 @@ TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
     EXPECT_FALSE(cutter.Error) << cutter.ErrorID;
 }
 
-/// A restarted knife would cut at another angle from then on. Less than a degree is a drift.
+/// The knife stands between two cuts when its drive is switched off.
 TEST_F(CrossCutter, ARestartKeepsTheShiftsThatItsCutsHad)
 {
     const struct
@@ -563,6 +563,7 @@ TEST_F(CrossCutter, ARestartKeepsTheShiftsThatItsCutsHad)
     }
 }
 
+/// A restarted knife would cut at another angle from then on. Less than a degree is a drift.
 TEST_F(CrossCutter, IsNotRestartedWhenMaterialOrKnifeHasMovedMeanwhile)
 {
     enable();
