@@ -204,7 +204,9 @@ public:
     /// Returns whether the conditions of `check` hold. With a master, `axis_unchanged` and `initialised` mean both axes.
     bool ready(uint32_t conditions, const CheckedInputs& inputs = {})
     {
-        return (conditions == check::axis_unchanged && axes_unchanged()) || test(conditions, inputs);
+        if (axes_unchanged())
+            conditions &= ~check::axis_unchanged;
+        return conditions == 0 || test(conditions, inputs);
     }
 
     // ---- Lists
@@ -404,6 +406,7 @@ private:
     /// Ends the block when one of its drives is lost. A key that no longer holds its lock also tells of a drive that
     /// was away while the block was not called.
     void find_lost_drive();
+    bool connected() const { return !has_axis() || checkNWStatus(latched_axis(), latched_master()); }
 
     // ---- What the block holds
 
@@ -411,6 +414,13 @@ private:
     void for_each_key(Visit visit) const
     {
         for_each_held_key(block, latched_axis(), latched_master(), fb_id(), visit);
+    }
+
+    bool holds_key() const
+    {
+        bool found = false;
+        for_each_key([&](const HeldKey&) { found = true; });
+        return found;
     }
 
     template <class Condition>

@@ -1,6 +1,6 @@
 /// How the frame runs one call of a block: the bodies of `BlockCall` that no block has to know. Include `block_frame.h`.
-/// They are `inline` because the compiler then joins them, which saves a working block a third of its time. What only a start
-/// needs stays apart.
+/// They are `inline` because the compiler then joins them, which saves a working block a third of its time. What few calls need
+/// stays apart: a start, a check that does not pass at first sight, a block that holds a lock or waits for one.
 #pragma once
 
 #include "frame/block_frame.h"
@@ -57,16 +57,15 @@ inline void BlockCall<Block>::begin_call()
             forget_stops(block);
     }
     if constexpr (HasEnableLatch<Block>)
-        kept.EnableFell = fall_waits(block);
+        kept.EnableFell = working() ? !trigger_ : fall_waits(block);
     result_shown_ = has_result() && !block.Busy;
     if (!bound())
         return lose_library();
     mark_trigger();
     if (!working())
         return;
-    find_lost_drive();
-    if constexpr (HasEnableLatch<Block>)
-        kept.EnableFell |= !trigger_;
+    if (holds_key() || !connected())
+        find_lost_drive();
     if constexpr (RepeatsCommands<Block>) {
         if (rose && rules_.on_edge == OnEdge::restart && has_axis() &&
             holds(object().parArrayLock, kept.ListLockKey))
@@ -130,6 +129,7 @@ template <class Block>
     if constexpr (HasAbortLatch<Block> && HasToken<Block>) {
         if (has_axis() && overtaken() && !owns_axis() && object().axisState != state_error_stop) {
             aborted();
+            drop_edge();
             return false;
         }
     }
@@ -142,22 +142,27 @@ template <class Block>
 template <class StepFunction>
 inline Step BlockCall<Block>::run_state(StepFunction& step)
 {
-    if (working())
-        return interrupted() ? Step::next : run_step(step);
-    if (manager_reads())
-        return Step::wait;
-    if (has_result())
-        return hold_result();
+    if (working()) {
+        if (interrupted())
+            return Step::next;
+    } else {
+        if (manager_reads())
+            return Step::wait;
+        if (has_result())
+            return hold_result();
 
-    // A block that has come back to idle with `Execute` still set waits for the next edge.
-    if (!(HasEdgeLatch<Block> ? edge_waits() : trigger_) || starts_++ == most_starts)
-        return Step::wait;
-    starting_ = true;
-    clear_outputs();
-    if (const uint16_t error = take_axes())
-        return fail(error);
-    const Step result = may_begin() ? run_step(step) : Step::next;
-    if (kept.State != idle_state) {
+        // A block that has come back to idle with `Execute` still set waits for the next edge.
+        if (!(HasEdgeLatch<Block> ? edge_waits() : trigger_) || starts_++ == most_starts)
+            return Step::wait;
+        clear_outputs();
+        if (const uint16_t error = take_axes())
+            return fail(error);
+        if (!may_begin())
+            return Step::next;
+        starting_ = true;
+    }
+    const Step result = run_step(step);
+    if (starting_ && kept.State != idle_state) {
         starting_ = false;
         drop_edge();
     }
@@ -180,9 +185,10 @@ template <class Block>
             go(idle_state);
         return kept.State != state;
     }
-    if (has_axis())
-        held_back_ = !ready(rules_.always_checked) && kept.State == state;
-    return kept.State != state;
+    if (!has_axis() || ready(rules_.always_checked))
+        return false;
+    held_back_ = kept.State == state;
+    return !held_back_;
 }
 
 template <class Block>
@@ -249,7 +255,7 @@ inline bool BlockCall<Block>::axes_unchanged() const
 }
 
 template <class Block>
-inline bool BlockCall<Block>::test(uint32_t conditions, const CheckedInputs& inputs)
+[[gnu::noinline]] bool BlockCall<Block>::test(uint32_t conditions, const CheckedInputs& inputs)
 {
     if (awaits_answer() || halts_for_error())
         return true;
@@ -347,12 +353,12 @@ inline void BlockCall<Block>::lose_library()
 }
 
 template <class Block>
-inline void BlockCall<Block>::find_lost_drive()
+[[gnu::noinline]] void BlockCall<Block>::find_lost_drive()
 {
     bool own_lost = false;
     bool master_lost = false;
     bool place_lost = false;
-    if (has_axis() && !checkNWStatus(latched_axis(), latched_master()))
+    if (!connected())
         (is_lost(latched_axis()) ? own_lost : master_lost) = true;
     for_each_key([&](const HeldKey& held) {
         if (holds(held.lock, held.key))

@@ -50,7 +50,7 @@ inline bool is_stopped(const McObj& object)
 /// Returns what changes whenever the axis changes its hands or its state.
 inline uint32_t hand_over_mark(const McObj& object)
 {
-    return uint32_t{object.axisState} << 16 | object.lastToken << 8 | object.cmdCounter;
+    return uint32_t{object.cmdCounter} << 24 | object.lastToken << 16 | object.axisState;
 }
 
 /// Returns a mark of the present moment, never 0.

@@ -182,18 +182,18 @@ struct McObj
     uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
     uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
 
-    // Who commands the axis. Written under the object lock.
+    // Who commands the axis. Written under the object lock. `hand_over_mark` reads `axisState` and the next two at once.
     uint8_t objLock;
-    uint16_t axisState;        ///< `McAxisState`; the manager shows it in the axis structure
-    uint16_t axisStateRequest; ///< the state that a block has set last
-    uint16_t moveFbId;         ///< block whose command the manager accepted last, and its token
-    uint8_t moveCounter;
+    uint16_t axisState; ///< `McAxisState`; the manager shows it in the axis structure
+    uint8_t lastToken;  ///< the token given out last; never set back, so an old one does not soon count again
     uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
     uint16_t cmdFbId;
-    uint8_t lastToken; ///< the token given out last; never set back, so an old one does not soon count again
-    uint8_t errorStopInDoubt; ///< the begin hook has set ErrorStop while a block had the object lock
-    uint8_t poweredByLibrary; ///< `MC_Power` switched the controller on
-    uint8_t commandFailed;    ///< token of a block that has ended while its movement may go on, else 0
+    uint16_t moveFbId; ///< block whose command the manager accepted last, and its token
+    uint8_t moveCounter;
+    uint16_t axisStateRequest; ///< the state that a block has set last
+    uint8_t errorStopInDoubt;  ///< the begin hook has set ErrorStop while a block had the object lock
+    uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on
+    uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
 
     // Moments at which commands come; see `mark_of_now`.
     uint32_t moment;     ///< the present one: a stop begins a new one, and so does a trigger that has to wait
