@@ -52,12 +52,12 @@ void unpack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
 void pack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
 {
     // The drive takes a slot some cycles before its block learns that, so slots that are not confirmed count too.
-    for (int i = 0; i < layout.writeSlots && data.writeSlot[i].parId != 0; ++i) {
+    for (int i = data.selectorSlot + 1; i < layout.writeSlots && data.writeSlot[i].parId != 0; ++i) {
         const CyclicWriteSlot& slot = data.writeSlot[i];
         const void* value = slot.source != nullptr ? slot.source : slot.value;
         copy_value(value_in_frame(frame, slot.offset), value, data.byteMap[slot.offset]);
     }
-    *value_in_frame(frame, data.selectorSlot) = data.nextRecord; // has a slot too
+    *value_in_frame(frame, data.selectorSlot) = data.nextRecord;
     ++frame[0];
     data.ringWrite = after(data.ringWrite);
     data.ring[data.ringWrite] = {.sequence = frame[0], .record = data.nextRecord};
