@@ -62,6 +62,14 @@ Step serve(Call<Hooks>& call, const Wish& wish)
     }
 }
 
+/// Returns whether the master's drive sends its value, or is the slave's own. If not, the general check tells the reason.
+template <class Hooks>
+bool gets_master_value(const Call<Hooks>& call)
+{
+    const McMod& drive = *object_of(&call.master()).mcMod;
+    return &drive == call.object().mcMod || drive.sendChannel[call.kept.SendChannel].active != 0;
+}
+
 /// Runs the states from `first_values` on, in which the drive has the block's program.
 template <class Hooks>
 Step stay_coupled(Call<Hooks>& call)
@@ -75,8 +83,8 @@ Step stay_coupled(Call<Hooks>& call)
     default: break;
     }
 
-    const bool master_sends = object_of(&call.master()).mcMod->sendChannel[kept.SendChannel].active != 0;
-    if (!master_sends && !call.ready(check::send_channel_active, {.send_channel = kept.SendChannel}))
+    if (!gets_master_value<Hooks>(call) &&
+        !call.ready(check::send_channel_active, {.send_channel = kept.SendChannel}))
         return Step::wait;
     const bool takes_over_soon = kept.State == values_before_take_over || kept.State == taking_over;
     if (kept.Token != 0) {
