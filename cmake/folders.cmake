@@ -13,11 +13,16 @@ endfunction()
 # loadable_module(<file name> <object library>...)
 # A deliverable. It is linked without the platform: its functions are found when it is loaded, as on the controller.
 # -Bsymbolic keeps a module's calls inside it when a test program contains the same objects.
+# `<file name>.exports` beside the CMakeLists.txt names what it exports, if that is more than the loader's entries.
 function(loadable_module name)
     add_library(${name} MODULE)
     target_link_libraries(${name} PRIVATE ${ARGN})
-    target_link_options(${name} PRIVATE -Wl,-Bsymbolic)
-    set_target_properties(${name} PROPERTIES PREFIX "" LINKER_LANGUAGE CXX)
+    set(exports ${CMAKE_CURRENT_SOURCE_DIR}/${name}.exports)
+    if(NOT EXISTS ${exports})
+        set(exports ${CMAKE_SOURCE_DIR}/cmake/module.exports)
+    endif()
+    target_link_options(${name} PRIVATE -Wl,-Bsymbolic -Wl,--gc-sections -Wl,--version-script=${exports})
+    set_target_properties(${name} PROPERTIES PREFIX "" LINKER_LANGUAGE CXX LINK_DEPENDS ${exports})
     set_property(GLOBAL APPEND PROPERTY LOADABLE_MODULES ${name})
 endfunction()
 
@@ -25,7 +30,7 @@ endfunction()
 # A deliverable of the motion side. A controller need not have a C++ library: the module brings all that it needs of one.
 function(motion_module name)
     loadable_module(${name} ${ARGN})
-    target_link_options(${name} PRIVATE -static-libstdc++ -static-libgcc -Wl,--gc-sections,--exclude-libs,ALL)
+    target_link_options(${name} PRIVATE -static-libstdc++ -static-libgcc)
 endfunction()
 
 # optimised_as_a_whole(<file name> <object library>)
@@ -46,15 +51,8 @@ set(COMPONENT_OPTIONS -fno-use-cxa-atexit -ffunction-sections -fdata-sections)
 # component_module(<file name> <object library>...)
 # A deliverable of the component side. It carries a C++ library of its own and takes all its memory from the controller.
 # Only the unwinder is shared, because the data server catches what other modules throw.
-# `<file name>.exports` beside the CMakeLists.txt names what it exports, if that is more than the loader's entries.
 function(component_module name)
     loadable_module(${name} ${ARGN} component_runtime llvm_support)
-    set(exports ${CMAKE_CURRENT_SOURCE_DIR}/${name}.exports)
-    if(NOT EXISTS ${exports})
-        set(exports ${CMAKE_SOURCE_DIR}/cmake/component_module.exports)
-    endif()
     target_link_options(${name} PRIVATE
-        -static-libstdc++ -Wl,--gc-sections -Wl,--version-script=${exports}
-        -Wl,--wrap=tlsf_malloc,--wrap=tlsf_calloc,--wrap=tlsf_realloc,--wrap=tlsf_free)
-    set_target_properties(${name} PROPERTIES LINK_DEPENDS ${exports})
+        -static-libstdc++ -Wl,--wrap=tlsf_malloc,--wrap=tlsf_calloc,--wrap=tlsf_realloc,--wrap=tlsf_free)
 endfunction()
