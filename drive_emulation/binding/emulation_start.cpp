@@ -20,6 +20,7 @@
 #include "parameters/parameter_sequences.h"
 #include "position_loop/position_loop.h"
 #include "position_loop/simulation.h"
+#include "publish.h"
 #include "set_values/automat_movement.h"
 #include "set_values/movement_commands.h"
 #include "set_values/profile_parameters.h"
@@ -257,7 +258,7 @@ uint16_t ncPxcStart(PXC_NcCfg* cfg, PXC_NcCfg*, const char*, uint32_t)
     for (uint32_t k = 0; k < pxc.group_count; k++)
         if (pxc_init_function(pxc.groups[k]) != 0)
             return start_result::interface_failed;
-    cfg->cyclic = pxc_cyclic;
+    publish(cfg->cyclic, pxc_cyclic); // from now on the cycle may come in between
     return start_result::started;
 }
 

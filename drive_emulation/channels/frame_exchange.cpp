@@ -6,6 +6,7 @@
 #include "channels/master_positions.h"
 #include "parameter_ids.h"
 #include "parameters/block_transfer.h"
+#include "publish.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
@@ -14,13 +15,6 @@ namespace drive_emulation
 
 namespace
 {
-
-/// The other side looks at a sequence byte or a flag first, so these are written last.
-template <class T>
-void publish(T& flag, T value)
-{
-    __atomic_store_n(&flag, value, __ATOMIC_RELEASE);
-}
 
 void serve(pxc_axis& axis, bool write, uint16_t par_id)
 {
@@ -57,8 +51,8 @@ void serve_mailbox(pxc_axis& axis)
     response.response.command = request.request.command;
     response.response.sequence = request.request.sequence;
     response.response_length = message.response_length;
-    publish(request.pending, uint32_t{0});
-    publish(response.ready, uint32_t{1});
+    publish(request.pending, 0);
+    publish(response.ready, 1);
 }
 
 void take_user_data(pxc_axis& axis)

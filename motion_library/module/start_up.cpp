@@ -14,6 +14,7 @@
 #include "memory.h"
 #include "module_entry.h"
 #include "nc_interface_calls.h"
+#include "publish.h"
 #include "symbols.h"
 
 #include <algorithm>
@@ -320,8 +321,8 @@ void write_hooks()
 {
     p_nc_list->begin_argument = p_mc_list;
     p_nc_list->cyclic_data_argument = p_mc_list;
-    p_nc_list->begin_hook = cyclicBeginFunction;
-    p_nc_list->cyclic_data_hook = TcFunctCyclicPlkData;
+    publish(p_nc_list->begin_hook, cyclicBeginFunction);
+    publish(p_nc_list->cyclic_data_hook, TcFunctCyclicPlkData);
 }
 
 /// 0, 10690 without a manager, or `error::library_aborted`.

@@ -3,6 +3,8 @@
 #include "state/library_records.h"
 #include "state/library_state.h"
 
+#include "publish.h"
+
 #include <cstring>
 
 namespace motion_library
@@ -58,7 +60,7 @@ void pack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
         copy_value(value_in_frame(frame, slot.offset), value, data.byteMap[slot.offset]);
     }
     *value_in_frame(frame, data.selectorSlot) = data.nextRecord;
-    ++frame[0];
+    publish(frame[0], frame[0] + 1);
     data.ringWrite = after(data.ringWrite);
     data.ring[data.ringWrite] = {.sequence = frame[0], .record = data.nextRecord};
     data.lastSent = frame[0];

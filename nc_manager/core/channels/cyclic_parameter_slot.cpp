@@ -2,6 +2,7 @@
 
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
+#include "publish.h"
 
 #include <cstring>
 
@@ -59,7 +60,7 @@ Failed cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint
     cyc_par_chan& request = slot.output.request;
     request.par_id = slot.par_id;
     request.command = type + slot.command_base;
-    request.sequence++; // last: the drive takes the request when this byte changes
+    publish(request.sequence, request.sequence + 1); // the drive takes the request when this byte changes
     slot.busy = 1;
     slot.trace_value = value;
     slot.start_cycle = manager_of(node).cycle_counter;

@@ -1,4 +1,5 @@
 #include "core/channels/emulation_mailbox.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -19,7 +20,7 @@ uint32_t PXC_AcycWrite(drive_node& node, uint8_t channel, acyc_par_frame& frame,
     written = std::min<uint32_t>(length, sizeof mailbox->request);
     std::memcpy(&mailbox->request, &frame, written);
     mailbox->request_length = written;
-    mailbox->pending = 1;
+    publish(mailbox->pending, 1);
     return 0;
 }
 
@@ -30,7 +31,7 @@ uint32_t PXC_AcycRead(drive_node& node, uint8_t channel, void* buffer, uint32_t 
         return mailbox_empty;
     length = mailbox->response_length;
     std::memcpy(buffer, &mailbox->response, std::min<uint32_t>(size, sizeof mailbox->response));
-    mailbox->ready = 0;
+    publish(mailbox->ready, 0);
     return 0;
 }
 

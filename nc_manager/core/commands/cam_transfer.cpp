@@ -9,6 +9,7 @@
 #include "error_numbers.h"
 #include "kernel.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -164,7 +165,7 @@ void end(global_block& manager, drive_node& node, nc_object& object, nc_transfer
     if (ParDataObjRequest* request = transfer.request) {
         if (transfer.cam_step == mark_done) {
             request->result = request->length;
-            request->done = 1;
+            publish(request->done, 1);
         } else {
             request->error = 1;
         }

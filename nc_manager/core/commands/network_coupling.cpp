@@ -7,6 +7,7 @@
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <cstddef>
 #include <cstring>
@@ -188,7 +189,7 @@ progress cmd_drx_par_nw_coupl(drive_node& node, nc_object& object)
         return busy;
     if (list.result) {
         coupling.request->result_par_id = coupling.received_par_id;
-        coupling.request->done = 1;
+        publish(coupling.request->done, 1);
     } else {
         coupling.request->error = 1;
     }

@@ -8,6 +8,7 @@
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
+#include "publish.h"
 
 #include <cstring>
 
@@ -76,7 +77,7 @@ progress end_list(drive_node& node, nc_object& object, bool succeeded)
     McObjParArray& header = *list.header;
     header.done = succeeded;
     header.error = !succeeded;
-    header.processed = list.index; // last: it tells the caller that the list has ended
+    publish(header.processed, list.index); // tells the caller that the list has ended
     if (starts_movement(object, header))
         end_movement(node, object);
     object.command_step = check;

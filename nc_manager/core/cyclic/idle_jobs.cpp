@@ -20,6 +20,7 @@
 #include "network/trace/trace_commands.h"
 #include "network/transfer/transfer_jobs.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <cstring>
 
@@ -38,7 +39,7 @@ void compose_text(global_block& manager, nc_msg_text_req& request, nc_msg_text_r
     message_text(manager, copy ? *copy : request);
     if (copy != nullptr) {
         request.status = copy->status;
-        request.lines = copy->lines;
+        publish(request.lines, copy->lines);
     }
 }
 
@@ -70,7 +71,7 @@ void read_boot_state(drive_node& node)
     if (!acyc_requ_wait_resp(node, error, parid::boot_state, read_request, 0, sizeof node.boot_state,
                              trace_value, 0, retries))
         std::memcpy(&node.boot_state, node.acyclic.response.data, sizeof node.boot_state);
-    node.reinit.idle_request = idle_request::answered;
+    publish(node.reinit.idle_request, idle_request::answered);
 }
 
 void save_network_trace(global_block& manager, drive_node& node, nc_object* object)
@@ -112,7 +113,7 @@ void install_library_function(global_block& manager, mc_install_function_req& re
             return;
         }
         manager.installed_function = {.call = request.function, .argument = request.argument};
-        task.installed = &manager.installed_function;
+        publish(task.installed, &manager.installed_function);
     }
     request.status = library_function_status::installed;
 }

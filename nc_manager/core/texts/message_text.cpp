@@ -4,6 +4,7 @@
 #include "core/state/idle_task.h"
 #include "core/texts/text_element.h"
 #include "core/texts/text_lines.h"
+#include "publish.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -211,8 +212,8 @@ void message_text(global_block& manager, nc_msg_text_req& request)
         return;
     }
     request.status = status;
-    // Last: it tells the client that the text is there.
-    request.lines = !element && status != text_status::done ? 0 : out.lines.count;
+    // It tells the client that the text is there.
+    publish(request.lines, !element && status != text_status::done ? 0 : out.lines.count);
 }
 
 Failed refuse_text_request(nc_msg_text_req& request)

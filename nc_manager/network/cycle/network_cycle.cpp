@@ -7,6 +7,7 @@
 #include "core/state/error_entry.h"
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -69,7 +70,8 @@ bool NcNetCyc_ParRequ(drive_node& node, nc_object& object)
     request.par_id = par_id;
     std::memcpy(request.data, data, sizeof data);
     request.command = slot.command_base + write_request;
-    stream.request_sequence = ++request.sequence; // last: the drive takes the request when this byte changes
+    stream.request_sequence = request.sequence + 1;
+    publish(request.sequence, stream.request_sequence); // the drive takes the request when this byte changes
     trace_frame(node, object, node.trace_code.cyclic_write_request, request);
     if (!(stream.flags & network_cycle::begun)) {
         stream.expected_sequence = stream.request_sequence;
@@ -175,7 +177,7 @@ bool begin_stream(global_block& manager, drive_node& node, nc_object& object, ui
                          .response_sequence = slot.input.response.sequence,
                          .object = &object,
                          .last_entry = list.entry + (entries - trailing - 1) * list.entry_size};
-    channel.net_cycle.active = 1; // last: from now on the other task works on it
+    publish(channel.net_cycle.active, 1); // from now on the other task works on it
     return true;
 }
 

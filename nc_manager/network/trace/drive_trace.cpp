@@ -9,6 +9,7 @@
 #include "network/trace/trace_commands.h"
 #include "network/transfer/transfer_jobs.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 namespace nc_manager
 {
@@ -162,7 +163,7 @@ bool fill_buffer(global_block& manager, const nc_object& object, nc_module_objec
     buffer.length = static_cast<uint16_t>(used);
     if (more)
         control.index ^= 1;
-    buffer.state = more ? full_buffer : last_part; // last: the application reads the buffer then
+    publish(buffer.state, more ? full_buffer : last_part); // the application reads the buffer then
     return more;
 }
 

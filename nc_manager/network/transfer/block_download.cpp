@@ -11,6 +11,7 @@
 #include "network/transfer/module_transfers.h"
 #include "network/transfer/sequence_entries.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -134,7 +135,7 @@ Failed rzt_cmd_dat_block_download_p_datbl_user(const module_request& request, nc
     if (failed || (transfer.init_par_id != 0 && initialise(request, transfer)))
         return true;
     data->result = total;
-    data->done = 1;
+    publish(data->done, 1);
     return false;
 }
 

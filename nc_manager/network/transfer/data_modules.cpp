@@ -4,6 +4,7 @@
 #include "core/state/packed_date.h"
 #include "error_numbers.h"
 #include "network/transfer/transfer_jobs.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -180,7 +181,7 @@ void rzt_cmd_create_datmo(global_block& manager, nc_err_rec& error, nc_data_modu
     if (ncdatmod_create(manager, description, created, error))
         return;
     request.ident = created.ident;
-    request.done = 1;
+    publish(request.done, 1);
 }
 
 } // namespace nc_manager

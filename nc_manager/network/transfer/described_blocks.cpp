@@ -8,6 +8,7 @@
 #include "network/transfer/data_objects.h"
 #include "network/transfer/nc_files.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <cstring>
 
@@ -223,7 +224,7 @@ Failed rzt_cmd_dat_block_download_datblock_axstruct(const module_request& reques
     result.module_ident = source.ident;
     result.module_data = from_module ? const_cast<uint8_t*>(source.data) : nullptr;
     result.result_length = source.length;
-    result.done = 1;
+    publish(result.done, 1);
     return false;
 }
 
@@ -241,7 +242,7 @@ Failed upload_data_block(const module_request& request, nc_transfer& transfer)
     if (!transfer_dat_block_idx_ok(requests, block) ||
         rzt_cmd_dat_block_upload_execute(requests, target, block.block_par_id, result))
         return true;
-    result.done = 1;
+    publish(result.done, 1);
     return false;
 }
 

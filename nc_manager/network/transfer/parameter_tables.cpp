@@ -7,6 +7,7 @@
 #include "network/transfer/nc_files.h"
 #include "network/transfer/table_parameters.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -244,7 +245,7 @@ void report(nc_data_block& block, uint32_t parameters, uint32_t ident, const voi
     block.module_ident = ident;
     block.module_data = const_cast<void*>(data);
     block.result_length = parameters;
-    block.done = 1;
+    publish(block.done, 1);
 }
 
 Failed download_described_table(const module_request& request, nc_data_block& block, bool library_caller)
@@ -269,7 +270,7 @@ bool download_requested_table(const module_request& request, ParDataObjRequest& 
     data.result = rzt_cmd_xml_drx_par_download_execute(request, table, library_caller);
     if (request.error.number != 0)
         return true;
-    data.done = 1;
+    publish(data.done, 1);
     return false;
 }
 
@@ -349,7 +350,7 @@ Failed rzt_cmd_xml_drx_par_upload(const module_request& request, nc_transfer& tr
         return true;
     data->module_ident = stored.ident;
     data->result = stored.parameters;
-    data->done = 1;
+    publish(data->done, 1);
     return false;
 }
 
