@@ -164,6 +164,20 @@ TEST_F(AxisInitialisationTest, RefusedInitialisationHoldsErrorStopUntilAReset)
     EXPECT_EQ(initDone(&axis), 1);
 }
 
+/// When the errors of a full list are acknowledged, one more says that there were others.
+TEST_F(AxisInitialisationTest, AnErrorThatComesMeanwhileDoesNotEndTheInitialisation)
+{
+    axis.global_init_done = 0;
+    object.initState = init_wait_for_parameters;
+    object.ncObject->command_lock = 1; // the manager still sends the parameters
+    axis.message.errors = 1;
+    manager.cycle();
+    axis.global_init_done = 1;
+    object.ncObject->command_lock = 0;
+    manager.cycle(30);
+    EXPECT_EQ(initDone(&axis), 1);
+}
+
 TEST_F(AxisInitialisationTest, OddCycleModeOfADriveFailsBothAxesWhileTheDriveIsThere)
 {
     axis.network.initialised = vax.network.initialised = 0;

@@ -122,13 +122,14 @@ void send_parameters(McObj& object, const DRX40AXIS_typ& axis)
     }
 }
 
+/// An error counts only when the manager has given up: another one may come while it still sends the parameters.
 void wait_for_parameters(McObj& object, const DRX40AXIS_typ& axis)
 {
     if (axis.global_init_done == parameter_group_done) {
         take_parameters(object, axis);
         ModuloInit(object.modulo, axis.status.position);
         object.initState = init_message_mode;
-    } else if (axis.message.errors != 0) {
+    } else if (axis.message.errors != 0 && object.ncObject->command_lock == 0) {
         fail(object, error::initialization_failed);
     }
 }
