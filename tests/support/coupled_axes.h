@@ -1,5 +1,5 @@
 /// A machine with a master and a slave, switched on and homed at 0, for tests of couplings. Its axes have a speed limit of
-/// 50000, acceleration limits of 100000 and no software ends; the cycle is 1 ms.
+/// 50000, acceleration limits of 100000 and no software ends; the cycle is 1 ms. `MachineSetup` changes all of that.
 ///
 ///     struct Gear : CoupledAxes { Gear() : CoupledAxes({.master = MasterOn::other_drive}) {} };
 ///     use(gear);                                  // called in every cycle from now on
@@ -60,6 +60,8 @@ struct AxisSetup
     uint32_t period = 0; ///< drive units
     uint32_t units = 1;  ///< drive units for each user unit
     float speed_limit = 50'000;
+    /// Of the basis movements. A virtual axis runs faster than that when it is told to.
+    float basis_speed = speed_limit;
     float acceleration_limit = 100'000;
     float jolt_time = 0;
 };
@@ -69,6 +71,7 @@ struct MachineSetup
     MasterOn master = MasterOn::same_drive;
     AxisSetup master_axis = {};
     AxisSetup slave_axis = {};
+    bench::Usec cycle = std::chrono::milliseconds(1); ///< of task class 1, which is that of the manager
     /// Deploys each axis; for a machine with other drives than plain emulated ones.
     std::function<DRX40AXIS_typ&(bench::Controller&, const std::string& name, const bench::AxisOptions&)>
         deploy = bench::emulated_axis;
@@ -81,7 +84,9 @@ public:
     static constexpr uint16_t slave_node = 1;
 
     explicit CoupledMachine(const MachineSetup& setup = {})
-        : deploy_(setup.deploy), slave(add_axis("gSlave", slave_node, ncAXIS, setup.slave_axis)),
+        : plc({.cycles =
+                   {{1, setup.cycle}, {2, 2 * setup.cycle}, {3, 10 * setup.cycle}, {4, 100 * setup.cycle}}}),
+          deploy_(setup.deploy), slave(add_axis("gSlave", slave_node, ncAXIS, setup.slave_axis)),
           master(setup.master == MasterOn::same_drive
                      ? add_axis("gMaster", slave_node, ncV_AXIS, setup.master_axis)
                      : add_axis("gMaster", slave_node + 1, ncAXIS, setup.master_axis))
@@ -93,7 +98,8 @@ public:
         const auto parameters = [setup](DRX40AXIS_typ& axis) {
             axis_limits& limits = axis.limits;
             axis_basis_move& move = axis.basis_move;
-            limits.speed_pos = limits.speed_neg = move.speed_pos = move.speed_neg = setup.speed_limit;
+            limits.speed_pos = limits.speed_neg = setup.speed_limit;
+            move.speed_pos = move.speed_neg = setup.basis_speed;
             limits.accel_pos = limits.accel_neg = limits.decel_pos = limits.decel_neg =
                 setup.acceleration_limit;
             move.accel_pos = move.accel_neg = move.decel_pos = move.decel_neg = setup.acceleration_limit;

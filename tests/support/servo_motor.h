@@ -31,10 +31,12 @@ class ServoMotor
 {
 public:
     /// `increments`: where it stands.
-    explicit ServoMotor(bench::Controller& plc, double increments = 0, const std::string& axis = "gAxis1")
+    explicit ServoMotor(bench::Controller& plc, double increments = 0, const std::string& axis = "gAxis1",
+                        bench::Usec cycle = std::chrono::milliseconds(1))
         : drive(plc.variable<pxc_drvif16_pv>(axis + "Drive")),
           encoder(plc.variable<pxc_encif16_pv>(axis + "Encoder")),
-          inputs(plc.variable<pxc_didoif_pv>(axis + "Inputs")), clock_(plc.clock()), increments_(increments)
+          inputs(plc.variable<pxc_didoif_pv>(axis + "Inputs")), clock_(plc.clock()),
+          cycle_(std::chrono::duration<double>(cycle).count()), increments_(increments)
     {
         assign_io_variables(plc, axis);
         drive.drive_ok = encoder.status = inputs.drive_ready = 1;
@@ -47,12 +49,12 @@ public:
     pxc_didoif_pv& inputs;
     bool connected = true; ///< the drive's module is alive
 
+    static constexpr float highest_speed = 100'000; ///< drive units/s at the highest set value
+
     double increments() const { return increments_; }
 
 private:
-    static constexpr double highest_speed = 100'000;  ///< units/s at the highest set value
     static constexpr double increments_per_unit = 10; ///< 10000 a revolution, which is 1000 units
-    static constexpr double cycle = 0.001;            ///< s
 
     void turn()
     {
@@ -61,12 +63,13 @@ private:
             drive.life_sign = life_sign_;
         encoder.life_sign = life_sign_;
         std::memset(inputs.life_sign, life_sign_, sizeof inputs.life_sign);
-        increments_ += drive.set_value / 32767.0 * highest_speed * cycle * increments_per_unit;
+        increments_ += drive.set_value / 32767.0 * highest_speed * cycle_ * increments_per_unit;
         encoder.counter = uint16_t(int64_t(increments_));
         encoder.time_stamp = uint16_t(clock_.io_time());
     }
 
     bench::Clock& clock_;
+    const double cycle_; ///< s, of task class 1
     uint8_t life_sign_ = 0;
     double increments_;
 };

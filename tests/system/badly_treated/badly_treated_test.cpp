@@ -45,7 +45,7 @@ public:
     Rounds(const Construction& construction, Dice& dice, Diary& diary)
         : dice_(dice), diary_(diary), machine_(construction, dice, diary), plc_(machine_.plc),
           master_(machine_.watched_master), slave_(machine_.watched_slave),
-          operator_(dice, diary, all_blocks({plc_, dice, master_, slave_})), sync_(diary)
+          operator_(dice, diary, machine_.pace, all_blocks({plc_, dice, master_, slave_})), sync_(diary)
     {
         diary.situation = [this] {
             return "[" + std::to_string(master_.axis.position()) + " " +
@@ -84,14 +84,15 @@ private:
         master_.watch(false);
         slave_.watch(operator_.has_coupling_at_work());
         const bool counts = master_.position_counts() && slave_.position_counts();
-        sync_.watch(counts ? operator_.shown_sync() : ShownSync{}, master_.travel(), slave_.travel());
+        sync_.watch(counts ? operator_.shown_sync() : ShownSync{}, std::llround(master_.travel()),
+                    std::llround(slave_.travel()));
     }
 
     void drive_master()
     {
         MC_MoveVelocity_typ& run = master_.axis.run;
-        run.Velocity = dice_.between(300, top_speed);
-        run.Acceleration = run.Deceleration = ramp;
+        run.Velocity = machine_.pace.any_speed(dice_);
+        run.Acceleration = run.Deceleration = machine_.pace.ramp();
         diary_.note("the master sets off");
         machine_.raise(run.Execute);
     }
@@ -105,7 +106,7 @@ private:
         diary_.note("the master is homed");
         home.Position = dice_.between(0, 500);
         machine_.raise(home.Execute);
-        plc_.run_until([&] { return !home.Busy; }, 50ms);
+        machine_.within(50, [&] { return !home.Busy; });
         ++diary_.tally["homing of the master: " + (home.Done ? "success" : std::to_string(home.ErrorID))];
     }
 
@@ -141,7 +142,7 @@ private:
     bool stop(WatchedAxis& watched)
     {
         MC_Stop_typ& stop = watched.axis.stop;
-        stop.Deceleration = ramp;
+        stop.Deceleration = machine_.pace.ramp();
         stop.Execute = true;
         const int edge = diary_.cycle + 1;
         const int length = dice_.of({1, 1, 5, 50});
@@ -153,7 +154,7 @@ private:
             return !stop.Execute && !stop.Busy;
         };
         plc_.cycles(1);
-        diary_.expect(has_ended() || plc_.run_until(has_ended, 4s), watched.name + " does not stop");
+        diary_.expect(has_ended() || machine_.within(4000, has_ended), watched.name + " does not stop");
         if (done)
             watched.last_stop = std::max(watched.last_stop, edge);
         return done;
@@ -183,7 +184,7 @@ private:
         MC_AbortTrigger_typ abort = {.Axis = slave_, .TriggerInput = probe_input};
         for (int tries = 0; tries < 40 && !operator_.blocks_at_work().empty(); ++tries) {
             execute_to_result(plc_, abort);
-            plc_.run_until([this] { return operator_.blocks_at_work().empty(); }, 100ms);
+            machine_.within(100, [this] { return operator_.blocks_at_work().empty(); });
         }
         diary_.expect(operator_.blocks_at_work().empty(), "blocks do not end: " + operator_.blocks_at_work());
 
@@ -197,8 +198,9 @@ private:
     void home_anywhere(WatchedAxis& watched)
     {
         const float way = dice_.of({256.F, 1024.F, 2048.F});
-        const bool has_ends = watched.period == 0 && watched.is_real();
-        const float near_end = has_ends ? 0x1p23F - way * dice_.of({1.F, 100.F, 100.F}) : 0x1p31F - way;
+        const bool has_ends = watched.setup.period == 0 && watched.is_real();
+        const float end = (has_ends ? 0x1p23F : 0x1p31F) / static_cast<float>(watched.setup.units);
+        const float near_end = end - way * (has_ends ? dice_.of({1.F, 100.F, 100.F}) : 1);
         machine_.make_ready(watched.axis, dice_.of({0.F, near_end, near_end, -near_end}));
         diary_.expect(!testing::Test::HasFatalFailure(), watched.name + " does not get ready");
     }
@@ -224,16 +226,17 @@ private:
             home_anywhere(watched);
 
         const int32_t start = axis.position();
-        const float distance = start > 0 && watched.period == 0 ? -20 : 20;
+        const float distance = start > 0 && watched.setup.period == 0 ? -20 : 20;
         MC_MoveAdditive_typ move = {.Axis = axis,
                                     .Distance = distance,
-                                    .Velocity = top_speed,
-                                    .Acceleration = ramp,
-                                    .Deceleration = ramp};
+                                    .Velocity = machine_.pace.top_speed,
+                                    .Acceleration = machine_.pace.ramp(),
+                                    .Deceleration = machine_.pace.ramp()};
         const int error = execute_to_result(plc_, move);
         plc_.cycles(5);
         const int32_t way = axis.position() - start; // wraps
-        diary_.expect(error == 0 && std::abs(static_cast<float>(way) - distance) <= 1,
+        const float expected = distance * static_cast<float>(watched.setup.units);
+        diary_.expect(error == 0 && std::abs(static_cast<float>(way) - expected) <= 1,
                       watched.name + " takes no plain move: error " + std::to_string(error) + " and " +
                           std::to_string(axis.first_error()) + ", way " + std::to_string(way));
     }
@@ -264,9 +267,11 @@ TEST_P(BadlyTreated, TheMachineStaysSound)
         rounds.play();
 
     EXPECT_FALSE(diary.has_fault()) << "seed " << seed << ": " << diary.report() << construction.text();
-    if (setting("MACHINE_TALLY", 0) != 0)
+    if (setting("MACHINE_TALLY", 0) != 0) {
+        std::cout << construction.text();
         for (const auto& [what, count] : diary.tally)
             std::cout << what << " x " << count << "\n";
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, BadlyTreated,

@@ -27,15 +27,18 @@ inline constexpr uint8_t of_automat = 3; ///< a wave that no coupling block uses
 inline constexpr uint8_t last = 3;
 } // namespace cam_number
 
+/// Returns a cam of the slave's drive in the units of the axes.
 const CamProfile_typ& cam_in_drive(int number);
+/// Returns it as the drive gets it.
+CamProfile_typ in_drive_units(const CamProfile_typ&, const WatchedAxis& master, const WatchedAxis& slave);
 
 /// Returns a position that the axis reaches soon.
 inline float position_near(const WatchedAxis& axis, Dice& dice)
 {
-    if (axis.period != 0)
-        return dice.between(0, axis.period - 1);
-    constexpr double last_real = 2147483520; // below 2^31
-    const double position = static_cast<double>(axis.place()) + dice.between(-500, 500);
+    if (axis.setup.period != 0)
+        return dice.between(0, static_cast<int>(axis.period()) - 1);
+    const double last_real = 2147483520. / axis.setup.units; // below 2^31
+    const double position = std::round(axis.place()) + dice.between(-500, 500);
     return static_cast<float>(std::clamp(position, -last_real, last_real));
 }
 
@@ -47,6 +50,8 @@ struct Catalogue
     WatchedAxis& slave;
     Family family = {}; ///< of the blocks that are added next
     std::vector<OperatedBlock> blocks = {};
+
+    const Pace& pace = master.pace;
 
     /// Inputs that name no axis get the slave, and a start position lies near the master.
     template <class Block>
@@ -62,9 +67,9 @@ struct Catalogue
         if constexpr (requires { inputs.Slave; })
             inputs.Slave = slave;
         if constexpr (requires { inputs.Deceleration; })
-            inputs.Deceleration = ramp;
+            inputs.Deceleration = pace.ramp();
         if constexpr (requires { inputs.Acceleration; })
-            inputs.Acceleration = ramp;
+            inputs.Acceleration = pace.ramp();
         if constexpr (requires { inputs.MasterStartPosition; })
             habits.choose_inputs = [further = habits.choose_inputs, &master = master,
                                     &dice = dice](Block& block) {

@@ -15,11 +15,12 @@ namespace
 constexpr uint8_t cam_state = 12;
 constexpr uint8_t gear_state = 13;
 
-CamAutData_typ user_automat(DRX40AXIS_typ* master)
+CamAutData_typ user_automat(const WatchedAxis& master, const WatchedAxis& slave)
 {
     using namespace automat_event;
     using event_attribute::at_once, event_attribute::at_state_end;
-    CamAutData_typ data = {.Common = {.Master = master, .StartInterval = 100, .MaxMasterSpeed = top_speed}};
+    CamAutData_typ data = {
+        .Common = {.Master = master, .StartInterval = 100, .MaxMasterSpeed = master.pace.top_speed}};
     data.State[0].Event[0] = {.Type = start_position, .NextState = cam_state};
     // The factors are the drive's own, since `SetLock` may hold back written ones for as long as it likes.
     data.State[cam_state] = {.CamDataIndex = cam_number::of_automat,
@@ -30,8 +31,8 @@ CamAutData_typ user_automat(DRX40AXIS_typ* master)
                                        {state_end, at_state_end, event_action::none, cam_state},
                                        {before_state, at_once, event_action::none, cam_state}}};
     data.State[gear_state] = {.CamDataIndex = cam_index::line,
-                              .MasterFactor = 200,
-                              .SlaveFactor = 100,
+                              .MasterFactor = 200 * static_cast<int32_t>(master.setup.units),
+                              .SlaveFactor = 100 * static_cast<int32_t>(slave.setup.units),
                               .Event = {{signal_2, at_state_end, event_action::none, cam_state},
                                         {state_end, at_state_end, event_action::none, gear_state},
                                         {before_state, at_once, event_action::none, gear_state}}};
@@ -54,24 +55,27 @@ void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)
     Dice& dice = all.dice;
     const WatchedAxis& master = all.master;
     constexpr Traits ends = {.ends = true};
+    const auto any_gear_factor = [&dice, units = static_cast<int32_t>(all.slave.setup.units)] {
+        return dice.of({-100, 100, 200}) * units;
+    };
     all.add<MC_KQ_InitAutData_typ>(
         {.StateSelect = automat_select::all, .EventSelect = automat_select::all, .AutData = data.get()},
-        {.traits = ends, .choose_inputs = [data, &dice, &master](auto& block) {
+        {.traits = ends, .choose_inputs = [=, &dice, &master](auto& block) {
              data->Common.StartPosition = position_near(master, dice);
-             data->State[gear_state].SlaveFactor = dice.of({-100, 100, 200});
+             data->State[gear_state].SlaveFactor = any_gear_factor();
              block.LockMode = dice.of({automat_lock::none, automat_lock::until_next_state});
              block.Force = dice.one_in(3);
          }});
-    all.add<MC_KQ_InitAutPar_typ>({.MaxMasterSpeed = top_speed},
+    all.add<MC_KQ_InitAutPar_typ>({.MaxMasterSpeed = all.pace.top_speed},
                                   {.traits = ends, .choose_inputs = [&dice, &master](auto& block) {
                                        block.StartPosition = position_near(master, dice);
                                        block.StartInterval = dice.between(50, 200);
                                    }});
     all.add<MC_KQ_InitAutState_typ>(
-        {.StateIndex = gear_state, .CamDataIndex = cam_index::line, .MasterFactor = 200},
-        {.traits = ends, .choose_inputs = [&dice](auto& block) {
-             block.SlaveFactor = dice.of({-100, 100, 200});
-         }});
+        {.StateIndex = gear_state,
+         .CamDataIndex = cam_index::line,
+         .MasterFactor = 200 * static_cast<int32_t>(master.setup.units)},
+        {.traits = ends, .choose_inputs = [=](auto& block) { block.SlaveFactor = any_gear_factor(); }});
     all.add<MC_KQ_InitAutEvent_typ>({.StateIndex = cam_state},
                                     {.traits = ends, .choose_inputs = [data, &dice](auto& block) {
                                          block.EventIndex = static_cast<uint8_t>(dice.below(4));
@@ -93,7 +97,7 @@ void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)
 
 void add_automat(Catalogue& all)
 {
-    const auto data = std::make_shared<CamAutData_typ>(user_automat(all.master));
+    const auto data = std::make_shared<CamAutData_typ>(user_automat(all.master, all.slave));
     const WatchedAxis& slave = all.slave;
     add_writers(all, data);
 
@@ -122,7 +126,7 @@ void add_automat(Catalogue& all)
                       }});
     all.add<MC_KQ_ReadAutPosition_typ>({}, {.traits = {.ends = true}});
     all.add<MC_KQ_CheckAutCompensation_typ>({.Mode = compensation_check::least_master_distance,
-                                             .MaxMasterSpeed = top_speed,
+                                             .MaxMasterSpeed = all.pace.top_speed,
                                              .CompSlaveDistance = 100},
                                             {.traits = {.ends = true}});
 }

@@ -42,11 +42,11 @@ void choose_running_cam(Dice& dice, uint8_t& cam, auto& master_factor, auto& sla
 Relation any_running_cam() { return {.slave_factor = 0, .choice = &running_cams()}; }
 
 template <class Block>
-Block with_leads(Block block)
+Block with_leads(const Pace& pace, Block block)
 {
     block.LeadInMasterDistance = block.LeadOutMasterDistance = 400;
     block.LeadInSlaveDistance = block.LeadOutSlaveDistance = 100;
-    block.MaxMasterSpeed = top_speed;
+    block.MaxMasterSpeed = pace.top_speed;
     return block;
 }
 
@@ -67,7 +67,7 @@ void add_dwells_and_transition(Catalogue& all)
 
     using Dwell = MC_KQ_CamDwell_typ;
     if (left_out != 0)
-        all.add<Dwell>(with_leads(Dwell{}),
+        all.add<Dwell>(with_leads(all.pace, Dwell{}),
                        {.traits = {Role::couples},
                         .choose_inputs =
                             [=](auto& block) {
@@ -82,7 +82,7 @@ void add_dwells_and_transition(Catalogue& all)
                             }});
     using Auto = MC_KQ_AutoCamDwell_typ;
     if (left_out != 1)
-        all.add<Auto>(with_leads(Auto{.CamMasterDistance = 500, .CamSlaveDistance = 100}),
+        all.add<Auto>(with_leads(all.pace, Auto{.CamMasterDistance = 500, .CamSlaveDistance = 100}),
                       {.traits = {Role::couples},
                        .choose_inputs = choose_dwell,
                        .buttons = {&Auto::StartCoupling, &Auto::StartCoupling, &Auto::EndCoupling,
@@ -92,7 +92,7 @@ void add_dwells_and_transition(Catalogue& all)
     using Transition = MC_KQ_CamTransition_typ;
     if (left_out != 2)
         all.add<Transition>(
-            with_leads(Transition{.MasterInterval = 1000, .SlaveInterval = 400}),
+            with_leads(all.pace, Transition{.MasterInterval = 1000, .SlaveInterval = 400}),
             {.traits = {Role::couples},
              .choose_inputs =
                  [=, &dice](auto& block) {
@@ -116,8 +116,8 @@ std::optional<double> shift_while_valid(const Outputs& shown, float shift)
 template <class Block>
 void add_shift_to_target(Catalogue& all, Role role, Block inputs)
 {
-    inputs.Velocity = 2000;
-    inputs.MasterMaxVelocity = top_speed;
+    inputs.Velocity = all.pace.top_speed / 2;
+    inputs.MasterMaxVelocity = all.pace.top_speed;
     const auto was_done = std::make_shared<bool>();
     all.add<Block>(
         inputs,
@@ -143,12 +143,12 @@ void add_shift_to_target(Catalogue& all, Role role, Block inputs)
 /// `MC_Phasing` shows no shift, but `Done` says that it is `PhaseShift`. After an error it runs on unseen.
 void add_plain_phasing(Catalogue& all)
 {
-    constexpr auto longest_shift = std::chrono::milliseconds(300);
+    const auto longest_shift = 300 * all.pace.cycle;
     const auto phase = std::make_shared<std::optional<double>>();
     const auto last_call = std::make_shared<bench::Usec>();
     const auto seen_at_work = std::make_shared<bench::Usec>();
     all.add<MC_Phasing_typ>(
-        {.Velocity = 2000},
+        {.Velocity = all.pace.top_speed / 2},
         {.traits = {Role::shifts_phase, true},
          .choose_inputs = [&dice = all.dice](auto& block) { block.PhaseShift = dice.between(-200, 200); },
          .shift =
@@ -178,36 +178,56 @@ const CamProfile_typ& cam_in_drive(int number)
     return number == cam_number::line ? line : wave;
 }
 
+CamProfile_typ in_drive_units(const CamProfile_typ& cam, const WatchedAxis& master, const WatchedAxis& slave)
+{
+    const auto master_units = static_cast<float>(master.setup.units);
+    const auto slave_units = static_cast<float>(slave.setup.units);
+    CamProfile_typ scaled = cam;
+    scaled.head.master_period *= master.setup.units;
+    scaled.head.slave_period *= static_cast<int32_t>(slave.setup.units);
+    for (CamProfilePolynomial& piece : scaled.polynomial) {
+        piece.x_end *= master_units;
+        float factor = slave_units;
+        for (float& coefficient : piece.a) {
+            coefficient *= factor;
+            factor /= master_units;
+        }
+    }
+    return scaled;
+}
+
 void add_gears(Catalogue& all)
 {
     Dice& dice = all.dice;
-    const auto choose_ratio = [&dice](auto& block) {
-        block.RatioNumerator = dice.of<int16_t>({-2, 1, 2, 3});
-        block.RatioDenominator = dice.of<uint16_t>({2, 3});
+    const auto master_units = static_cast<int>(all.master.setup.units);
+    const auto slave_units = static_cast<int>(all.slave.setup.units);
+    const auto choose_ratio = [=, &dice](auto& block) {
+        block.RatioNumerator = static_cast<int16_t>(dice.of({-2, 1, 2, 3}) * slave_units);
+        block.RatioDenominator = static_cast<uint16_t>(dice.of({2, 3}) * master_units);
     };
-    const auto ratio_of = [](const auto& block) {
-        return Relation{static_cast<double>(block.RatioNumerator),
-                        static_cast<double>(block.RatioDenominator)};
+    const auto ratio_of = [=](const auto& block) {
+        return Relation{static_cast<double>(block.RatioNumerator) / slave_units,
+                        static_cast<double>(block.RatioDenominator) / master_units};
     };
     const auto in_gear = [=](const auto& block) { return while_shown(block.InGear, ratio_of(block)); };
 
     for (int instance = 0; instance < 2; ++instance)
         all.add<MC_GearIn_typ>(
-            {.MasterMaxVelocity = top_speed},
+            {.MasterMaxVelocity = all.pace.top_speed},
             {.traits = {Role::couples}, .choose_inputs = choose_ratio, .relation = in_gear});
     all.add<MC_GearOut_typ>({}, {.traits = {Role::moves, true}});
     all.add<MC_GearInPos_typ>(
         {.SyncMode = sync_mode::shortest_way,
          .MasterStartDistance = 600,
-         .Velocity = 40'000,
-         .MasterMaxVelocity = top_speed},
+         .Velocity = 10 * all.pace.top_speed,
+         .MasterMaxVelocity = all.pace.top_speed},
         {.traits = {Role::couples},
          .choose_inputs =
              [=, &dice, &master = all.master, &slave = all.slave](auto& block) {
                  choose_ratio(block);
-                 const int64_t ahead = master.place() + 900;
+                 const double ahead = master.place() + block.MasterStartDistance + master.pace.way_in(75);
                  block.MasterSyncPosition =
-                     static_cast<float>(master.period != 0 ? ahead % master.period : ahead);
+                     static_cast<float>(master.setup.period != 0 ? std::fmod(ahead, master.period()) : ahead);
                  block.SlaveSyncPosition = position_near(slave, dice);
              },
          .relation = [=](const auto& block) { return while_shown(block.InSync, ratio_of(block)); }});
@@ -222,9 +242,9 @@ void add_gears(Catalogue& all)
                        .relation = in_gear});
 
     using Cutter = MC_KQ_CrossCutterControl_typ;
-    if (all.slave.period != 0)
+    if (all.slave.setup.period != 0)
         all.add<Cutter>(
-            {.SyncMasterDistance = 300, .SyncSlaveDistance = 300, .MasterMaxVelocity = top_speed},
+            {.SyncMasterDistance = 300, .SyncSlaveDistance = 300, .MasterMaxVelocity = all.pace.top_speed},
             {.traits = {Role::couples},
              .choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
              .buttons = {&Cutter::Signal, &Cutter::Update},
@@ -267,7 +287,7 @@ void add_cams(Catalogue& all)
     all.add<MC_CamOut_typ>({}, {.traits = {Role::moves, true}});
 
     using Cam = MC_KQ_CamIn_typ;
-    all.add<Cam>(with_leads(Cam{}),
+    all.add<Cam>(with_leads(all.pace, Cam{}),
                  {.traits = {Role::couples_on_command},
                   .choose_inputs =
                       [&dice](auto& block) {
@@ -293,9 +313,10 @@ void add_shifts(Catalogue& all)
     all.add<MC_KQ_OffsetVelocity_typ>(
         {}, {.traits = {Role::shifts_offset},
              .each_call =
-                 [&dice = all.dice](auto& block) {
+                 [&dice = all.dice, &pace = all.pace](auto& block) {
                      if (dice.one_in(200))
-                         block.Velocity = block.Velocity == 0 ? dice.between(-1000, 1000) : 0;
+                         block.Velocity =
+                             block.Velocity == 0 ? dice.between(-25, 25) / 100 * pace.top_speed : 0;
                  },
              .shift =
                  [](const auto& block) { return shift_while_valid(outputs_of(block), block.ActualOffset); }});

@@ -16,13 +16,13 @@ namespace
 void add_moves_of(Catalogue& all, WatchedAxis& axis)
 {
     Dice& dice = all.dice;
-    all.add<MC_MoveVelocity_typ>({.Axis = axis},
-                                 {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
-                                      block.Velocity = dice.between(300, top_speed);
-                                      block.Direction = dice.one_in(5) ? move_direction::negative
-                                                                       : move_direction::positive;
-                                  }});
-    all.add<MC_MoveAdditive_typ>({.Axis = axis, .Velocity = top_speed},
+    all.add<MC_MoveVelocity_typ>(
+        {.Axis = axis}, {.traits = {Role::moves}, .choose_inputs = [&dice, &pace = axis.pace](auto& block) {
+                             block.Velocity = pace.any_speed(dice);
+                             block.Direction =
+                                 dice.one_in(5) ? move_direction::negative : move_direction::positive;
+                         }});
+    all.add<MC_MoveAdditive_typ>({.Axis = axis, .Velocity = all.pace.top_speed},
                                  {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
                                       block.Distance = dice.between(-200, 500);
                                   }});
@@ -30,9 +30,8 @@ void add_moves_of(Catalogue& all, WatchedAxis& axis)
     all.add<MC_Stop_typ>({.Axis = axis}, {.traits = {Role::stops, true}});
     all.add<MC_Reset_typ>({.Axis = axis});
     all.add<MC_ReadActualPosition_typ>({.Axis = axis}, {.check = [&axis](const auto& block) {
-                                           const bool wrong =
-                                               block.Valid && axis.cycles_at_rest() > 2 &&
-                                               block.Position != static_cast<float>(axis.place());
+                                           const bool wrong = block.Valid && axis.cycles_at_rest() > 2 &&
+                                                              !axis.is_at(block.Position);
                                            return wrong ? "shows " + std::to_string(block.Position) : "";
                                        }});
 }
@@ -44,13 +43,17 @@ void add_cyclic_position(Catalogue& all, const Block& inputs)
     all.add<Block>(inputs, {.traits = {.role = Role::moves, .task_class = 1},
                             .choose_inputs =
                                 [&slave = all.slave, &dice = all.dice](auto& block) {
-                                    block.CyclicPosition.Integer =
-                                        static_cast<int32_t>(position_near(slave, dice));
+                                    block.CyclicPosition = {static_cast<int32_t>(position_near(slave, dice))};
                                 },
                             .each_call =
-                                [period = all.slave.period](auto& block) {
-                                    int32_t& position = block.CyclicPosition.Integer;
-                                    position = period != 0 ? (position + 1) % period : position + 1;
+                                [&slave = all.slave](auto& block) {
+                                    auto& [whole, fraction] = block.CyclicPosition;
+                                    ++whole;
+                                    if (const double beyond = whole + fraction - slave.period();
+                                        slave.setup.period != 0 && beyond >= 0) {
+                                        whole = static_cast<int32_t>(beyond);
+                                        fraction = static_cast<float>(beyond - whole);
+                                    }
                                 }});
 }
 
@@ -58,8 +61,8 @@ template <class Block>
 void add_cyclic_velocity(Catalogue& all, const Block& inputs)
 {
     all.add<Block>(inputs, {.traits = {.role = Role::moves, .task_class = 1},
-                            .choose_inputs = [&dice = all.dice](auto& block) {
-                                block.Velocity = dice.between(-2000, 2000);
+                            .choose_inputs = [&dice = all.dice, &pace = all.pace](auto& block) {
+                                block.Velocity = dice.between(-50, 50) / 100 * pace.top_speed;
                             }});
 }
 
@@ -73,19 +76,18 @@ void add_moves(Catalogue& all)
     WatchedAxis& slave = all.slave;
     const auto was_done = std::make_shared<bool>();
     all.add<MC_MoveAbsolute_typ>(
-        {.Velocity = top_speed, .Direction = move_direction::shortest_way},
+        {.Velocity = all.pace.top_speed, .Direction = move_direction::shortest_way},
         {.traits = {Role::moves, true},
          .choose_inputs = [&slave,
                            &dice = all.dice](auto& block) { block.Position = position_near(slave, dice); },
          .check =
              [&slave, was_done](const auto& block) {
                  const bool arrives = !std::exchange(*was_done, block.Done) && block.Done;
-                 const bool astray =
-                     slave.position_counts() && static_cast<float>(slave.place()) != block.Position;
+                 const bool astray = slave.position_counts() && !slave.is_at(block.Position);
                  return arrives && astray ? "is done, but not at " + std::to_string(block.Position) : "";
              }});
     using Jog = MC_KQ_JogVelocity_typ;
-    all.add<Jog>({.Velocity = 2000},
+    all.add<Jog>({.Velocity = all.pace.top_speed / 2},
                  {.traits = {Role::halts_or_jogs}, .buttons = {&Jog::JogPositive, &Jog::JogNegative}});
 }
 
@@ -99,22 +101,24 @@ void add_event_and_cyclic_moves(Catalogue& all)
         block.Mode = dice.of({once, after_each_movement, always});
     };
     all.add<MC_KQ_EventMoveAbsolute_typ>(
-        {.EventInput = event, .Velocity = top_speed, .Direction = move_direction::shortest_way},
+        {.EventInput = event, .Velocity = all.pace.top_speed, .Direction = move_direction::shortest_way},
         {.traits = repeats, .choose_inputs = [=, &dice, &slave = all.slave](auto& block) {
              block.Position = position_near(slave, dice);
              choose_mode(block);
          }});
-    all.add<MC_KQ_EventMoveAdditive_typ>({.EventInput = event, .Distance = 150, .Velocity = top_speed},
-                                         {.traits = repeats, .choose_inputs = choose_mode});
+    all.add<MC_KQ_EventMoveAdditive_typ>(
+        {.EventInput = event, .Distance = 150, .Velocity = all.pace.top_speed},
+        {.traits = repeats, .choose_inputs = choose_mode});
     all.add<MC_KQ_EventMoveVelocity_typ>(
-        {.EventInput = event, .Velocity = 1000},
+        {.EventInput = event, .Velocity = all.pace.top_speed / 4},
         {.traits = {Role::moves}, .choose_inputs = [&dice](auto& block) {
              block.Mode = dice.of({event_move_mode::once, event_move_mode::always});
          }});
     add_event_source(all);
 
-    add_cyclic_position(all, MC_KQ_MoveCyclicPosition_typ{.Velocity = top_speed});
-    add_cyclic_position(all, MC_KQ_MoveCyclicPositionExt_typ{.Velocity = top_speed, .DisableOverride = 1});
+    add_cyclic_position(all, MC_KQ_MoveCyclicPosition_typ{.Velocity = all.pace.top_speed});
+    add_cyclic_position(
+        all, MC_KQ_MoveCyclicPositionExt_typ{.Velocity = all.pace.top_speed, .DisableOverride = 1});
     add_cyclic_velocity(all, MC_KQ_MoveCyclicVelocity_typ{});
     add_cyclic_velocity(all, MC_KQ_MoveCyclicVelocityExt_typ{.UseStopCommand = 1});
 }

@@ -23,7 +23,7 @@ void add_touch_probe(Catalogue& all, const TouchProbeInput_typ& input)
 {
     struct Way
     {
-        int64_t lowest, highest;
+        double lowest, highest;
         bool counts;
     };
     const auto way = std::make_shared<Way>();
@@ -41,11 +41,10 @@ void add_touch_probe(Catalogue& all, const TouchProbeInput_typ& input)
              constexpr double margin = 130; // a REAL near 2^31, or a turn between two calls
              if (!block.Done || !way->counts)
                  return "";
-             const double length = axis.period != 0 ? axis.period : 0x1p32;
-             double ahead =
-                 std::fmod(block.RecordedPosition - (static_cast<double>(way->lowest) - margin), length);
+             const double length = axis.setup.period != 0 ? axis.period() : 0x1p32 / axis.setup.units;
+             double ahead = std::fmod(block.RecordedPosition - (way->lowest - margin), length);
              ahead += ahead < 0 ? length : 0;
-             const bool passed = ahead <= static_cast<double>(way->highest - way->lowest) + 2 * margin;
+             const bool passed = ahead <= way->highest - way->lowest + 2 * margin;
              return passed ? "" : "records " + std::to_string(block.RecordedPosition);
          }});
 }
@@ -55,9 +54,9 @@ void add_cam_switch(Catalogue& all)
 {
     using Switch = MC_KQ_DigitalCamSwitch_typ;
     const WatchedAxis& master = all.master;
-    const int period = master.period != 0 ? master.period : 1000;
+    const double period = master.setup.period != 0 ? master.period() : 1000;
     Switch inputs = {.Axis = master,
-                     .Period = master.period != 0 ? 0.F : 1000.F,
+                     .Period = master.setup.period != 0 ? 0.F : 1000.F,
                      .OutputAxis = all.slave,
                      .ReadOutputState = true};
     for (CamSwitchTrack_typ& track : inputs.Tracks)
@@ -75,12 +74,13 @@ void add_cam_switch(Catalogue& all)
          .buttons = {&Switch::SwitchTrack, &Switch::LoadTrack, &Switch::UpdateOptions},
          .check =
              [=, &master](const auto& block) {
-                 constexpr int settled = 200; // a display is asked in between
-                 constexpr int margin = 20;   // the way between two calls, while the signal can settle
-                 const int64_t place = (master.travel() % period + period) % period;
+                 constexpr int settled = 200;                 // a display is asked in between
+                 const double margin = master.pace.way_in(5); // while the signal can settle
+                 const double turns = master.travel() / period;
+                 const double place = (turns - std::floor(turns)) * period;
                  const bool on = place < period / 2;
-                 const bool near_edge = (place + margin) % (period / 2) < 2 * margin;
-                 const bool has_wrapped = master.period == 0 && master.travel() != master.place();
+                 const bool near_edge = std::fmod(place + margin, period / 2) < 2 * margin;
+                 const bool has_wrapped = master.setup.period == 0 && master.travel() != master.place();
                  const bool certain =
                      block.InOperation && master.position_counts() && !near_edge && !has_wrapped;
                  expected->calls = certain && expected->on == on ? expected->calls + 1 : 0;
@@ -121,8 +121,8 @@ void add_traces(Catalogue& all)
                                      block.Command = dice.of({switch_on, switch_off, reset, save});
                                  }});
     all.add<MC_KQ_ParTrace_typ>({.Configuration = {to_file,
-                                                   {.tracing_time = 0.05F,
-                                                    .sampling_time = 0.001F,
+                                                   {.tracing_time = 50 * all.pace.seconds(),
+                                                    .sampling_time = all.pace.seconds(),
                                                     .channel = {{&all.slave.axis.axis->head,
                                                                  parid::position_controller_set_position}}}}},
                                 {.choose_inputs = [&dice](auto& block) {
@@ -159,9 +159,12 @@ void add_services(Catalogue& all)
 {
     add_parameter_access(all);
     add_traces(all);
+    const auto wave = std::make_shared<CamProfile_typ>(
+        in_drive_units(cam_in_drive(cam_number::wave), all.master, all.slave));
     all.add<MC_KQ_DownloadCamProfileData_typ>(
-        {.DataAddress = &cam_in_drive(cam_number::wave).head, .Index = cam_number::wave, .Periodic = true},
-        {.traits = {.ends = true}});
+        {.Index = cam_number::wave, .Periodic = true},
+        {.traits = {.ends = true},
+         .choose_inputs = [wave](auto& block) { block.DataAddress = &wave->head; }});
     all.add<MC_KQ_ReadAxisError_typ>({}, {.buttons = {&MC_KQ_ReadAxisError_typ::Acknowledge}});
 }
 

@@ -47,10 +47,10 @@ void add_servo_blocks(Catalogue& all)
 {
     Dice& dice = all.dice;
     const auto choose_torque = [&dice](auto& block) { block.Torque = dice.between(-3, 3); };
-    all.add<MC_TorqueControl_typ>({.Velocity = 1000},
+    all.add<MC_TorqueControl_typ>({.Velocity = all.pace.top_speed / 4},
                                   {.traits = {Role::moves}, .choose_inputs = choose_torque});
     using Torque = MC_KQ_TorqueControl_typ;
-    all.add<Torque>({.PosVelocityLimit = 1000, .NegVelocityLimit = -1000},
+    all.add<Torque>({.PosVelocityLimit = all.pace.top_speed / 4, .NegVelocityLimit = -all.pace.top_speed / 4},
                     {.traits = {Role::moves},
                      .choose_inputs =
                          [=, &dice](auto& block) {
@@ -59,7 +59,7 @@ void add_servo_blocks(Catalogue& all)
                          },
                      .buttons = {&Torque::Start, &Torque::Update}});
     using Velocity = MC_KQ_VelocityControl_typ;
-    all.add<Velocity>({.Velocity = 1000,
+    all.add<Velocity>({.Velocity = all.pace.top_speed / 4,
                        .Mode = velocity_control_mode::coefficient_c0,
                        .ProportionalGain = std::bit_cast<uint32_t>(4.F)},
                       {.traits = {Role::moves}, .buttons = {&Velocity::SetGains}});

@@ -19,7 +19,7 @@ public:
         leaving  ///< he lets all buttons go
     };
 
-    Operator(Dice& dice, Diary& diary, std::vector<OperatedBlock> blocks);
+    Operator(Dice& dice, Diary& diary, const Pace& pace, std::vector<OperatedBlock> blocks);
 
     Mood mood = Mood::leaving;
 
@@ -60,10 +60,8 @@ private:
     int haste_ = 0;                    ///< cycles between two commands of a block, roughly
     bool chained_ = false;             ///< the block before has just succeeded
     std::vector<Abort> aborts_;        ///< that are not judged yet
+    const int patience_;               ///< a left block keeps the others waiting for so many cycles
     int last_left_ = -patience_;       ///< the cycle in which a block was called last before it was left
-
-    /// A left block keeps the others waiting for so many cycles.
-    static constexpr int patience_ = 6000;
 };
 
 } // namespace badly_treated

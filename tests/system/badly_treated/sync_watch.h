@@ -51,7 +51,7 @@ class SyncWatch
 public:
     explicit SyncWatch(Diary& diary) : diary_(diary) {}
 
-    /// Once in each cycle, with positions that do not wrap.
+    /// Once in each cycle, with positions in user units that do not wrap.
     void watch(const ShownSync& shown, int64_t master, int64_t slave);
 
 private:

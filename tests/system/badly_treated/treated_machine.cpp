@@ -10,6 +10,8 @@
 #include "error_numbers.h"
 #include "parameter_ids.h"
 
+#include <sstream>
+
 namespace badly_treated
 {
 namespace
@@ -18,10 +20,10 @@ namespace
 using namespace std::chrono_literals;
 namespace powerlink = platform::powerlink;
 
-bench::PlkBus& bus_of(bench::Controller& plc)
+bench::PlkBus& bus_of(bench::Controller& plc, const Pace& pace)
 {
     const auto& buses = platform::stores().powerlink.buses();
-    return buses.empty() ? plc.bus("IF1", 1ms) : *buses.front();
+    return buses.empty() ? plc.bus("IF1", pace.cycle) : *buses.front();
 }
 
 DRX40AXIS_typ& deploy(const Construction& machine, bench::Controller& plc, const std::string& name,
@@ -31,17 +33,18 @@ DRX40AXIS_typ& deploy(const Construction& machine, bench::Controller& plc, const
     if (machine.virtual_slave)
         options.type = is_slave ? ncV_AXIS : ncAXIS;
     if (machine.slave_drive == Drive::on_bus) {
-        bench::SimulatedDrive& drive = bus_of(plc).drive(options.node);
+        bench::SimulatedDrive& drive = bus_of(plc, machine.pace).drive(options.node);
         drive.start_time = drive.system_time = drive.ready_time = 2000;
         options.simulation = "OFF";
-        return bench::powerlink_axis(plc, name, bus_of(plc), options.node, options);
+        return bench::powerlink_axis(plc, name, bus_of(plc, machine.pace), options.node, options);
     }
     if (machine.slave_drive == Drive::with_motor && options.node == CoupledMachine::slave_node)
         options.simulation = "OFF";
     if (machine.slave_drive == Drive::with_motor && is_slave)
-        options.parameters = [common = options.parameters](DRX40AXIS_typ& axis) {
+        options.parameters = [common = options.parameters, &machine](DRX40AXIS_typ& axis) {
             set_motor_parameters(axis);
             common(axis);
+            axis.controller.pos_gain = 0.05F / machine.pace.seconds();
             for (uint16_t& setting : axis.digital_inputs.setting)
                 setting |= input_setting::active_level;
         };
@@ -82,36 +85,83 @@ void feign_results(bench::SimulatedDrive& drive, int cycle)
     drive.set(parid::powermeter_cycle_counter, static_cast<uint16_t>(cycle / 100));
 }
 
+struct AxisKind
+{
+    uint32_t turn; ///< length of the period in units, roughly; 0 = none
+    bool is_real;
+    bool has_motor;
+    float least_headroom; ///< speed limit for each top speed
+};
+
+AxisSetup any_axis(Dice& dice, const Pace& pace, const AxisKind& kind)
+{
+    const auto [turn, is_real, has_motor, least_headroom] = kind;
+    // Without a period the library gives a real axis 2^23 drive units in either direction.
+    const uint32_t units = has_motor              ? 1
+                           : is_real && turn == 0 ? dice.of({1U, 7U, 10U})
+                                                  : dice.of({1U, 10U, 360U, 1000U});
+    const float top_speed = pace.top_speed * static_cast<float>(units);
+    AxisSetup axis = {.period = turn * units + (turn != 0 ? units / 3 : 0),
+                      .units = units,
+                      .speed_limit = dice.of({12.5F, 12.5F, least_headroom}) * top_speed,
+                      .acceleration_limit = 1.25F * pace.ramp() * static_cast<float>(units)};
+    if (has_motor)
+        axis.speed_limit = std::min(axis.speed_limit, 0.9F * ServoMotor::highest_speed);
+    return axis;
+}
+
 } // namespace
 
 Construction Construction::any(Dice& dice, Drive slave_drive)
 {
-    return {.slave_drive = slave_drive,
-            .master = dice.of({MasterOn::same_drive, MasterOn::other_drive}),
-            .virtual_slave = slave_drive == Drive::emulated && dice.one_in(5),
-            .master_axis = {.period = dice.of({0U, 2000U})},
-            .slave_axis = {.period = dice.of({0U, 1000U}), .jolt_time = dice.of({0.F, 0.F, 0.01F})}};
+    using std::chrono::microseconds;
+    Construction machine = {.slave_drive = slave_drive,
+                            .master = dice.of({MasterOn::same_drive, MasterOn::other_drive}),
+                            .virtual_slave = slave_drive == Drive::emulated && dice.one_in(5)};
+    machine.pace.cycle = dice.of<microseconds>({400us, 1ms, 2ms, 10ms});
+    machine.pace.top_speed = dice.of({4.F, 4.F, 10.F}) / machine.pace.seconds();
+
+    const bool has_real_master = machine.master == MasterOn::other_drive || machine.virtual_slave;
+    machine.master_axis = any_axis(dice, machine.pace, {dice.of({0U, 2000U}), has_real_master, false, 1});
+    machine.slave_axis =
+        any_axis(dice, machine.pace,
+                 {dice.of({0U, 1000U}), !machine.virtual_slave, slave_drive == Drive::with_motor, 3});
+    machine.slave_axis.jolt_time = dice.of({0.F, 0.F, 10.F}) * machine.pace.seconds();
+    if (dice.one_in(3))
+        machine.master_axis.basis_speed =
+            machine.pace.top_speed * static_cast<float>(machine.master_axis.units) / 10;
+    return machine;
 }
 
 std::string Construction::text() const
 {
-    return std::string(virtual_slave ? "a virtual" : "a real") + " slave with period " +
-           std::to_string(slave_axis.period) + " and jolt time " + std::to_string(slave_axis.jolt_time) +
-           ", a master with period " + std::to_string(master_axis.period) +
-           (master == MasterOn::same_drive ? " on the same drive" : " on another drive");
+    std::ostringstream text;
+    const auto tell = [&](const char* name, const AxisSetup& axis) {
+        text << name << " with period " << axis.period << ", " << axis.units
+             << " drive units to a unit, speed limit " << axis.speed_limit << ", basis speed "
+             << axis.basis_speed;
+    };
+    text << "a cycle of " << pace.cycle.count() << " us, top speed " << pace.top_speed << "; ";
+    tell(virtual_slave ? "a virtual slave" : "a real slave", slave_axis);
+    text << ", jolt time " << slave_axis.jolt_time << "; ";
+    tell(master == MasterOn::same_drive ? "a master on the same drive" : "a master on another drive",
+         master_axis);
+    text << "\n";
+    return text.str();
 }
 
 TreatedMachine::TreatedMachine(const Construction& built, Dice& dice, Diary& diary)
-    : CoupledMachine({built.master, built.master_axis, built.slave_axis, std::bind_front(deploy, built)}),
+    : CoupledMachine({built.master, built.master_axis, built.slave_axis, built.pace.cycle,
+                      std::bind_front(deploy, built)}),
       construction(built),
-      watched_slave(diary, slave, "the slave", built.slave_drive, static_cast<int>(built.slave_axis.period)),
+      watched_slave(diary, slave, "the slave", built.slave_drive, built.slave_axis, built.pace),
       watched_master(diary, master, "the master",
-                     built.slave_drive == Drive::on_bus ? Drive::on_bus : Drive::emulated,
-                     static_cast<int>(built.master_axis.period)),
+                     built.slave_drive == Drive::on_bus ? Drive::on_bus : Drive::emulated, built.master_axis,
+                     built.pace),
       dice_(dice), diary_(diary)
 {
     if (built.slave_drive == Drive::with_motor)
-        motor_.emplace(plc, 0, "gSlave");
+        motor_.emplace(plc, 0, "gSlave", built.pace.cycle);
     if (built.slave_drive == Drive::on_bus) {
         preset(bus_drive(watched_slave));
         for (WatchedAxis* axis : axes())
@@ -125,7 +175,7 @@ TreatedMachine::TreatedMachine(const Construction& built, Dice& dice, Diary& dia
 
 bench::SimulatedDrive& TreatedMachine::bus_drive(const WatchedAxis& axis)
 {
-    return bus_of(plc).drive(has_slave_drive(axis) ? slave_node : slave_node + 1);
+    return bus_of(plc, pace).drive(has_slave_drive(axis) ? slave_node : slave_node + 1);
 }
 
 void TreatedMachine::preset(bench::SimulatedDrive& drive)
@@ -165,7 +215,9 @@ void TreatedMachine::equip_slave_drive()
                                    .DataType = any_data_type};
     diary_.expect(execute_to_result(plc, create) == 0, "the variable is not created");
     for (uint16_t cam = 1; cam <= cam_number::last; ++cam)
-        diary_.expect(download_cam(plc, *slave.axis, cam, cam_in_drive(cam), true) == 0,
+        diary_.expect(download_cam(plc, *slave.axis, cam,
+                                   in_drive_units(cam_in_drive(cam), watched_master, watched_slave),
+                                   true) == 0,
                       "a cam is not loaded");
 }
 
@@ -224,7 +276,7 @@ void TreatedMachine::restart_emulated_drive(WatchedAxis& victim)
     const DRX40AXIS_typ& axis = *victim.axis.axis;
     nc_object* const object = axis.head.nc_object;
     plc.in_cycle(1, [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
-    plc.run_until([&] { return axis.network.initialised == 0; }, 100ms);
+    within(100, [&] { return axis.network.initialised == 0; });
 }
 
 void TreatedMachine::interrupt_bus_drive(WatchedAxis& victim)
@@ -264,10 +316,10 @@ void TreatedMachine::revive(WatchedAxis& watched)
     MachineAxis& axis = watched.axis;
     diary_.note(watched.name + " is revived");
     pulse(axis.reset.Execute);
-    plc.run_until([&] { return !axis.reset.Busy; }, 200ms);
+    within(200, [&] { return !axis.reset.Busy; });
     if (axis.power.Error)
         raise(axis.power.Enable);
-    if (plc.run_until([&] { return axis.power.Status; }, 200ms) && axis.axis->homing.homed == 0)
+    if (within(200, [&] { return axis.power.Status; }) && axis.axis->homing.homed == 0)
         raise(axis.home.Execute);
 }
 

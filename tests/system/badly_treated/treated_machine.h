@@ -16,6 +16,7 @@ struct Construction
     Drive slave_drive; ///< on the bus, the master is there too
     MasterOn master;
     bool virtual_slave; ///< its master is a real axis
+    Pace pace;
     AxisSetup master_axis;
     AxisSetup slave_axis;
 
@@ -30,10 +31,18 @@ public:
     ~TreatedMachine() { plc.stop(); }
 
     const Construction construction;
+    const Pace& pace = construction.pace;
     WatchedAxis watched_slave;
     WatchedAxis watched_master;
 
     std::array<WatchedAxis*, 2> axes() { return {&watched_slave, &watched_master}; }
+
+    /// Returns whether the condition came to hold within so many cycles.
+    template <class Condition>
+    bool within(int cycles, Condition condition)
+    {
+        return plc.run_until(condition, cycles * pace.cycle);
+    }
 
     /// Gives the slave's drive the cams and the variable that the blocks need, unless it has them.
     void equip_slave_drive();

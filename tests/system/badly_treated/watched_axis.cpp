@@ -3,6 +3,19 @@
 namespace badly_treated
 {
 
+double WatchedAxis::place() const
+{
+    const int64_t turn = setup.period;
+    return in_units(turn != 0 ? (travel_ % turn + turn) % turn : axis.position());
+}
+
+bool WatchedAxis::is_at(float position) const
+{
+    const double half_drive_unit = in_units(0.5);
+    const double rounding = std::abs(position) * 0x1p-23;
+    return std::abs(place() - position) <= half_drive_unit + rounding;
+}
+
 bool WatchedAxis::is_homed() const
 {
     const DRX40AXIS_typ& shown = *axis.axis;
@@ -59,23 +72,23 @@ void WatchedAxis::watch_state()
 /// much further than in the cycles before and after it.
 void WatchedAxis::check_steps(int32_t step)
 {
-    constexpr int rounding = 2;
-    constexpr int cycles_per_second = 1000;
-    constexpr int least_jump = 6;
-    const float speed_limit = follows_ ? AxisSetup{}.speed_limit : top_speed;
+    const float top_step = pace.way_in(1) * static_cast<float>(setup.units);
+    const float longest_step = follows_ ? setup.speed_limit * pace.seconds() : top_step;
+    const float least_jump = 1.5F * top_step;
+    const float steepest_ramp = 3 + top_step / 40; // 3 by rounding
     const int64_t change = int64_t{step} - last_steps_[0];
     const int64_t change_before = int64_t{last_steps_[0]} - last_steps_[1];
 
     const char* wrong = nullptr;
-    if (std::abs(int64_t{step}) > speed_limit / cycles_per_second + 1)
+    if (std::abs(int64_t{step}) > longest_step + 1)
         wrong = " is too fast: ";
     else if (change * change_before < 0 && std::min(std::abs(change), std::abs(change_before)) >= least_jump)
         wrong = " jumps: ";
-    else if (!follows_ && std::abs(change) > rounding + 1)
+    else if (!follows_ && std::abs(change) > steepest_ramp)
         wrong = " changes its speed without a ramp: ";
     if (wrong != nullptr)
         diary_.fail(name + wrong + "steps of " + std::to_string(last_steps_[1]) + ", " +
-                    std::to_string(last_steps_[0]) + " and " + std::to_string(step));
+                    std::to_string(last_steps_[0]) + " and " + std::to_string(step) + " drive units");
 }
 
 void WatchedAxis::check_rest(bool moves)
@@ -88,7 +101,7 @@ void WatchedAxis::check_rest(bool moves)
     if (must_stand)
         diary_.fail(name + " starts after its stop");
     const bool at_rest = state_ == plcopen_state::standstill || state_ == plcopen_state::disabled;
-    const bool may_have_old_state = diary_.cycle - last_left < time_to_notice;
+    const bool may_have_old_state = diary_.cycle - last_left < cycles_to_notice();
     if (at_rest && !may_have_old_state && ++moving_cycles_ > cycles_of_old_state)
         diary_.fail(name + " moves in state " + std::to_string(state_));
 }

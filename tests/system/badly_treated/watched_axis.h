@@ -1,16 +1,13 @@
 /// Looks at an axis in every cycle, and fails when it moves as no command can have asked for. It also counts the axis's
-/// way without an end, so that other checks know where the axis is without asking the library.
+/// way without an end, so that other checks know where the axis is without asking the library. All ways are in user units.
 #pragma once
 
 #include "coupled_axes.h"
 #include "diary.h"
+#include "pace.h"
 
 namespace badly_treated
 {
-
-/// The speed, in units/s, and the ramp, in units/s², that the operator asks for at most.
-inline constexpr float top_speed = 4000;
-inline constexpr float ramp = 80'000;
 
 /// What stands behind an axis.
 enum class Drive : uint8_t
@@ -23,14 +20,17 @@ enum class Drive : uint8_t
 class WatchedAxis
 {
 public:
-    WatchedAxis(Diary& diary, MachineAxis& axis, std::string name, Drive drive, int period)
-        : axis(axis), name(std::move(name)), drive(drive), period(period), diary_(diary)
+    WatchedAxis(Diary& diary, MachineAxis& axis, std::string name, Drive drive, const AxisSetup& setup,
+                const Pace& pace)
+        : axis(axis), name(std::move(name)), drive(drive), setup(setup), pace(pace),
+          last_left(-cycles_to_notice()), diary_(diary)
     {}
 
     MachineAxis& axis;
     const std::string name;
     const Drive drive;
-    const int period;
+    const AxisSetup setup;
+    const Pace pace;
     std::function<bool()> drive_shows_movement; ///< of a drive on the bus
 
     /// Once in each cycle. `may_follow`: a block is at work that couples the axis.
@@ -43,9 +43,13 @@ public:
     /// Returns whether the position is the result of movements: not of a homing, a restart or a motor without power.
     bool position_counts() const { return counted_cycles_ > cycles_to_settle; }
     /// Returns the position as it would be if the drive's counter did not wrap.
-    int64_t travel() const { return travel_; }
+    double travel() const { return in_units(travel_); }
     /// Returns the position inside the period.
-    int64_t place() const { return period != 0 ? (travel_ % period + period) % period : axis.position(); }
+    double place() const;
+    /// Returns whether the axis stands at a position of a block, as exactly as that can be given.
+    bool is_at(float position) const;
+    /// Returns the length of the period, 0 = none. It need not be a whole number.
+    double period() const { return in_units(setup.period); }
     int cycles_at_rest() const { return cycles_at_rest_; }
 
     /// The cycle of the edge of the last `MC_Stop` that has brought the axis to rest.
@@ -53,18 +57,19 @@ public:
     /// The last cycle in which the axis was not free for the operator's movements.
     int last_interruption = 0;
     /// The last cycle in which a block of the axis was forgotten in the middle of its work.
-    int last_left = -time_to_notice;
+    int last_left;
     /// Set while the motor's I/O module is away.
     bool io_is_lost = false;
     /// Set while no command has come since that stop.
     bool must_stand = false;
 
     /// So many cycles later the library knows that such a block is no longer called.
-    static constexpr int time_to_notice = 1100;
+    int cycles_to_notice() const { return pace.cycles_in(std::chrono::milliseconds(1100)); }
 
 private:
     static constexpr int cycles_to_settle = 5;
 
+    double in_units(double way) const { return way / setup.units; }
     bool is_homed() const;
     bool follows_its_motor() const;
     void watch_state();
