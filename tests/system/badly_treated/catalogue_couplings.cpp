@@ -263,27 +263,29 @@ void add_cams(Catalogue& all)
     const bool counts_passes = dice.one_in(2);
     for (int instance = 0; instance < 2; ++instance)
         all.add<MC_CamIn_typ>(
-            {}, {.traits = {Role::couples},
-                 .choose_inputs =
-                     [=, &dice](auto& block) {
-                         block.CamTableID = any_cam(dice);
-                         block.MasterScaling = dice.between(2, 3);
-                         block.SlaveScaling = dice.between(-2, 3);
-                         if (counts_passes)
-                             choose_running_cam(dice, block.CamTableID, block.MasterScaling,
-                                                block.SlaveScaling);
-                         block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
-                         block.MasterOffset = dice.between(0, 50);
-                         block.SlaveOffset = dice.between(0, 50);
-                     },
-                 .relation =
-                     [=, was_in_sync = std::make_shared<bool>()](const auto& block) {
-                         *was_in_sync = block.Busy && (*was_in_sync || block.InSync);
-                         if (counts_passes)
-                             return while_shown(*was_in_sync, any_running_cam());
-                         return while_shown(block.InSync, {block.SlaveScaling, block.MasterScaling,
-                                                           &cam_in_drive(block.CamTableID)});
-                     }});
+            {},
+            {.traits = {Role::couples},
+             .choose_inputs =
+                 [=, &dice](auto& block) {
+                     block.CamTableID = any_cam(dice);
+                     block.MasterScaling = dice.between(2, 3);
+                     block.SlaveScaling = dice.between(-2, 3);
+                     if (counts_passes)
+                         choose_running_cam(dice, block.CamTableID, block.MasterScaling, block.SlaveScaling);
+                     block.StartMode = dice.of({cam_in_start::relative, cam_in_start::within_cam});
+                     block.MasterOffset = dice.between(0, 50);
+                     block.SlaveOffset = dice.between(0, 50);
+                 },
+             .relation =
+                 [=, &slave = all.slave, was_in_sync = std::make_shared<bool>()](const auto& block) {
+                     // An edge that comes while its coupling ends begins a new one.
+                     const bool couples = block.Busy && slave.state() == plcopen_state::synchronized_motion;
+                     *was_in_sync = couples && (*was_in_sync || block.InSync);
+                     if (counts_passes)
+                         return while_shown(*was_in_sync, any_running_cam());
+                     return while_shown(block.InSync, {block.SlaveScaling, block.MasterScaling,
+                                                       &cam_in_drive(block.CamTableID)});
+                 }});
     all.add<MC_CamOut_typ>({}, {.traits = {Role::moves, true}});
 
     using Cam = MC_KQ_CamIn_typ;

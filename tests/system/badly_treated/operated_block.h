@@ -62,6 +62,18 @@ Outputs outputs_of(const Block& block)
     return shown;
 }
 
+/// Returns an output of a cam coupling that rises at some point of each pass, or false.
+template <class Block>
+bool pass_mark(const Block& block)
+{
+    if constexpr (requires { block.EndOfProfile; })
+        return block.EndOfProfile;
+    else if constexpr (requires { block.InCam; })
+        return block.InCam;
+    else
+        return false;
+}
+
 /// A round mostly uses blocks of one or two families.
 enum class Family : uint8_t
 {
@@ -125,6 +137,7 @@ struct OperatedBlock
     std::vector<bool*> buttons;
     std::function<void()> choose_inputs;
     std::function<Outputs()> call;
+    std::function<bool()> pass_mark;
     std::function<std::string()> check;
     std::function<std::optional<Relation>()> find_relation;
     std::function<std::optional<double>()> find_shift;
@@ -135,6 +148,7 @@ struct OperatedBlock
     int last_command = 0; ///< the cycle in which any input has risen
     int calls_to_skip = 0;
     Outputs shown = {};
+    bool shown_pass_mark = false;
     std::optional<Relation> relation = {};
     std::optional<double> shift = {};
 };
@@ -161,6 +175,7 @@ OperatedBlock operated(bench::Controller& plc, const Block& inputs, const Habits
                                     plc.call(*block);
                                     return outputs_of(*block);
                                 },
+                            .pass_mark = [block] { return badly_treated::pass_mark(*block); },
                             .check = bound_to(block, habits.check),
                             .find_relation = bound_to(block, habits.relation),
                             .find_shift = bound_to(block, habits.shift)};

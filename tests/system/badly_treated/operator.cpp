@@ -87,6 +87,8 @@ void Operator::choose_blocks()
             in_use_.push_back(&block);
         block.shift.reset();
     }
+    aims_ = dice_.one_in(2);
+    cycles_of_pass_ = 0;
     haste_ = dice_.of({leading_ != nullptr ? 200 : 20, 100, 300});
 }
 
@@ -137,7 +139,7 @@ void Operator::press_buttons(OperatedBlock& block, bool chained)
             return press_further_button(block, calls);
         diary_.note(block.name + " falls");
         release_buttons(block);
-    } else if (mood == Mood::pressing && (chained || dice_.one_in(calls_to_edge))) {
+    } else if (mood == Mood::pressing && (chained || dice_.one_in(calls_until(calls_to_edge)))) {
         *block.trigger = true;
         block.last_edge = diary_.cycle;
         block.calls_to_hold = 1 + dice_.below(dice_.of({1, 10, calls, 10 * calls, 10 * calls}));
@@ -158,7 +160,7 @@ void Operator::press_further_button(OperatedBlock& block, int calls)
     for (bool* const& button : block.buttons) {
         const bool starts = waits_for_start && &button == block.buttons.data();
         const int chance = *button ? dice_.of({1, 4 * calls}) : starts ? calls / 2 : calls_to_press;
-        if (!dice_.one_in(chance) || (!*button && mood != Mood::pressing))
+        if (!dice_.one_in(calls_until(chance)) || (!*button && mood != Mood::pressing))
             continue;
         // To let go of one of two jog buttons is a command too.
         if (mood == Mood::waiting && block.traits.role == Role::halts_or_jogs && *block.buttons[0] &&
@@ -172,6 +174,15 @@ void Operator::press_further_button(OperatedBlock& block, int calls)
             diary_.note(block.name + " loses command " + number);
         return;
     }
+}
+
+int Operator::calls_until(int calls) const
+{
+    constexpr int cycles_around_end = 20;
+    if (!aims_ || cycles_of_pass_ <= 2 * cycles_around_end)
+        return calls;
+    const int to_end = last_pass_mark_ + cycles_of_pass_ - diary_.cycle;
+    return std::abs(to_end) < cycles_around_end ? std::max(1, calls / 8) : 2 * calls;
 }
 
 void Operator::command(OperatedBlock& block, const std::string& what, bool new_inputs)
@@ -198,6 +209,9 @@ void Operator::call(OperatedBlock& block)
         if (block.traits.role == Role::stops)
             block.axis->last_stop = std::max(block.axis->last_stop, block.last_edge);
     }
+    if (const bool before_it = std::exchange(block.shown_pass_mark, block.pass_mark());
+        block.shown_pass_mark && !before_it)
+        cycles_of_pass_ = diary_.cycle - std::exchange(last_pass_mark_, diary_.cycle);
     check_outputs(block, before);
     if (shown.aborted && !before.aborted && commands_at_edge(block) && !others_command_late(block))
         aborts_.push_back({&block, block.last_edge, diary_.cycle});

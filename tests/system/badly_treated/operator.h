@@ -46,6 +46,8 @@ private:
     bool is_left(OperatedBlock&);
     void press_buttons(OperatedBlock&, bool chained);
     void press_further_button(OperatedBlock&, int calls);
+    /// Returns after how many calls, on average, he does what he would do after so many at any other time.
+    int calls_until(int calls) const;
     void command(OperatedBlock&, const std::string& what, bool new_inputs = true);
     void call(OperatedBlock&);
     void check_outputs(const OperatedBlock&, const Outputs& before);
@@ -58,6 +60,9 @@ private:
     std::vector<OperatedBlock*> in_use_;
     OperatedBlock* leading_ = nullptr; ///< it has hardly a rival in this round, and is given time
     int haste_ = 0;                    ///< cycles between two commands of a block, roughly
+    bool aims_ = false;                ///< in this round he mostly commands where a pass of a cam ends
+    int last_pass_mark_ = 0;           ///< the cycle of it
+    int cycles_of_pass_ = 0;           ///< from mark to mark
     bool chained_ = false;             ///< the block before has just succeeded
     std::vector<Abort> aborts_;        ///< that are not judged yet
     const int patience_;               ///< a left block keeps the others waiting for so many cycles
