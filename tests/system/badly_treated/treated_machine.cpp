@@ -229,6 +229,7 @@ void TreatedMachine::switch_off(WatchedAxis& victim)
     victim.axis.power.Enable = false;
     plc.cycles(1 + dice_.below(dice_.of({3, 100})));
     victim.axis.power.Enable = true;
+    victim.last_interruption = diary_.cycle; // the axis may have been off for too short a time to show it
 }
 
 void TreatedMachine::cause_error(WatchedAxis& victim)
