@@ -1,6 +1,7 @@
 // Several blocks want one axis at the same time, beside a display that polls parameters: the later command has the axis, and
 // everybody gets his turn.
 
+#include "axis_errors.h"
 #include "axis_parameters.h"
 #include "cam_in_out.h"
 #include "cams.h"
@@ -230,6 +231,34 @@ TEST(CommandsOfOneAxis, AnAxisThatWasSwitchedOffBelongsToNoForgottenBlock)
         EXPECT_EQ(machine.slave.axis->plcopen_state, plcopen_state::standstill)
             << "left after " << calls << " calls";
         machine.plc.cycles(5000); // until the lock of the forgotten block is lost
+    }
+}
+
+/// The block is in a slow task class: it sees neither the error nor that somebody has acknowledged it.
+TEST(CommandsOfOneAxis, ACommandDoesNotBeginBehindAnErrorThatItHasNotSeen)
+{
+    SharedAxis machine;
+    const size_t kinds = machine.commands().size();
+    for (size_t kind = 0; kind < kinds; ++kind) {
+        for (int calls = 1; calls <= 7; calls += 2) {
+            const Command command = machine.commands()[kind];
+            SCOPED_TRACE(testing::Message() << command.name << " is called " << calls << " times before");
+            machine.plc.in_cycle(1, command.call);
+            command.give();
+            for (int call = 0; call < calls; ++call)
+                machine.plc.in_cycle(1, command.call);
+            MC_KQ_CommandError_typ error = {.Axis = machine.slave, .Command = error_command::stop};
+            execute_to_result(machine.plc, error);
+            machine.pulse(machine.slave.reset.Execute);
+            ASSERT_TRUE(machine.until([&] { return !machine.slave.reset.Busy && machine.runs_at(0); }));
+
+            const int program = machine.plc.program(1, command.call);
+            machine.plc.cycles(60);
+            EXPECT_EQ(machine.slave.axis->plcopen_state, plcopen_state::standstill)
+                << "in state " << command.state();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
     }
 }
 
