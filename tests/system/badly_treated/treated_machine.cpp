@@ -227,9 +227,11 @@ void TreatedMachine::switch_off(WatchedAxis& victim)
 {
     diary_.note(victim.name + " is switched off");
     victim.axis.power.Enable = false;
-    plc.cycles(1 + dice_.below(dice_.of({3, 100})));
+    const int cycles = 1 + dice_.below(dice_.of({3, 100}));
+    victim.last_interruption =
+        diary_.cycle + cycles; // a virtual axis does not show it, nor does any in so short a time
+    plc.cycles(cycles);
     victim.axis.power.Enable = true;
-    victim.last_interruption = diary_.cycle; // the axis may have been off for too short a time to show it
 }
 
 void TreatedMachine::cause_error(WatchedAxis& victim)

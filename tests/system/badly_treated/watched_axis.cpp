@@ -61,7 +61,7 @@ void WatchedAxis::watch_state()
     if (now == plcopen_state::disabled || now == plcopen_state::homing || now == plcopen_state::error_stop ||
         now == plcopen_state::stopping || axis.axis->network.initialised == 0 || axis.run.Busy ||
         axis.stop.Busy || axis.home.Busy)
-        last_interruption = diary_.cycle;
+        last_interruption = std::max(last_interruption, diary_.cycle);
     if (std::exchange(state_, state()) == state())
         return;
     moving_cycles_ = 0;
