@@ -28,9 +28,10 @@ inline constexpr uint8_t filtered = 0;
 inline constexpr uint8_t unfiltered = 1; ///< without the axis's jolt and vibration filters
 } // namespace cyclic_start
 
-/// Follows a position. On a periodic axis the position lies inside the period and is reached the short way round, so it has to
-/// change by less than half a period from call to call; after one position outside the period, all further ones of this start
-/// are positions of the drive. They may wrap at 2^31.
+/// Follows a position. On a periodic axis the position lies inside the period and is reached the short way round: the first one
+/// from where the axis is, each further one from the one before it. So it has to change by less than half a period from call to
+/// call, and the axis makes all of its turns, however late. Only those that it misses at an override of 0 are left out. After
+/// one position outside the period, all further ones of this start are positions of the drive. They may wrap at 2^31.
 struct MC_KQ_MoveCyclicPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicPosition";
@@ -121,7 +122,6 @@ struct MC_KQ_MoveCyclicVelocity_typ
 MOTION_BLOCK(MC_KQ_MoveCyclicVelocity);
 
 /// Follows a position as `MC_KQ_MoveCyclicPosition` does, with a choice of interpolation, filters, override and end.
-/// With `AdditiveParID`, a position inside the period is reached the short way round from the one before it.
 struct MC_KQ_MoveCyclicPositionExt_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicPositionExt";

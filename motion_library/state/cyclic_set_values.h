@@ -16,6 +16,7 @@ struct SetValuePlace
     uint16_t bitOffset;
     uint16_t dataType;
     uint8_t station;
+    bool feedsPosition; ///< the last cyclic move takes its positions from here, and is not being halted
 };
 
 } // namespace motion_library

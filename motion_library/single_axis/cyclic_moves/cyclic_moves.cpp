@@ -152,15 +152,16 @@ bool may_follow_other_kind(const Block& block)
 
 // ---- Set values
 
-/// Returns whether the next position of a periodic axis is the one nearest to the last, not to the axis. A fast axis may be
-/// more than half a period behind, and an added value keeps it away for good: measured from there, turns would be lost or
-/// added. An axis that is held at rest, by an override for example, does not make up for the turns that it has missed.
+/// Returns the position that the drive follows or is about to, if it comes from a block. The next one of a periodic axis is
+/// the one nearest to that, and not to the axis: a fast axis may be turns behind, and an added value keeps it away for good.
 template <class Block>
-bool counts_from_last(const Block& block)
+std::optional<int32_t> followed_position(const Block& block)
 {
-    if (options_of(block).additive != 0)
-        return block.State != idle_state;
-    return block.State == following && block.AxisLatch->status.speed != 0;
+    const McObj& object = object_of(block.AxisLatch);
+    const bool by_other = object.setValuePlace.feedsPosition && follows_position(object.cmdFbId);
+    if (block.State < waiting_for_start && !by_other)
+        return std::nullopt;
+    return last_set_value(object).units;
 }
 
 /// Takes the input of this call. Returns false, and keeps the last value, when it is no number.
@@ -169,8 +170,7 @@ bool take_set_value(Block& block, const ModuloRecord& position)
 {
     if constexpr (FollowsPosition<Block>) {
         const auto value =
-            to_set_position(position, block.CyclicPosition, block.cyclicAbsolute,
-                            counts_from_last(block) ? std::optional(block.DrivePosition) : std::nullopt);
+            to_set_position(position, block.CyclicPosition, block.cyclicAbsolute, followed_position(block));
         if (!value)
             return false;
         block.DrivePosition = value->units;
@@ -184,7 +184,16 @@ bool take_set_value(Block& block, const ModuloRecord& position)
     return true;
 }
 
-/// Returns false when the input is no number. From the fall of `Enable` to the halt, the drive gets the last value.
+/// Returns whether an override of 0 keeps the axis at rest. It makes up for the way that it misses, but not for whole turns.
+template <class Block>
+bool is_held(const Block& block)
+{
+    return FollowsPosition<Block> && block.State == following &&
+           block.AxisLatch->basis_move.speed_override == 0;
+}
+
+/// Returns false when the input is no number. From the fall of `Enable` to the halt, and while an override of 0 holds the
+/// axis, the drive gets the last value.
 template <class Block>
 bool feed(BlockCall<Block>& call, Block& block)
 {
@@ -192,7 +201,7 @@ bool feed(BlockCall<Block>& call, Block& block)
         return true;
     if (block.State < following ? !call.claimed() : !call.commands())
         return true;
-    const bool keeps_value = !block.Enable || block.State >= halting;
+    const bool keeps_value = !block.Enable || block.State >= halting || is_held(block);
     const bool valid = keeps_value || take_set_value(block, call.object().modulo);
     if constexpr (FollowsPosition<Block>)
         write_set_value(call.object(), {block.DrivePosition, block.DriveFraction});
@@ -463,6 +472,7 @@ Step wait_for_start(BlockCall<Block>& call, Block& block)
         suspend_overrides(block); // `MC_SetOverride` has not known of the block until now
         if (uses_channel(block))
             call.object().mcMod->receiveChannel[block.ReceiveIndex].ownerFbId = call.fb_id();
+        call.object().setValuePlace.feedsPosition = uses_channel(block) && FollowsPosition<Block>;
         block.ParIDInUse = source_of(block);
         block.Active = true;
     }
@@ -473,6 +483,7 @@ template <class Block>
 Step halt(BlockCall<Block>& call, Block& block)
 {
     block.Active = false;
+    call.object().setValuePlace.feedsPosition = false; // the axis leaves the last one behind
     const Slot command = options_of(block).ends_with_stop ? Slot::stop : Slot::halt;
     return send_own_halt(call, waiting_for_halt,
                          [&](ParameterList& list) { add_halt(list, block, command); });

@@ -119,4 +119,11 @@ void write_set_value(const McObj& object, SetValue value)
         std::memcpy(place.buffer + sizeof(value), place.timeSource, sizeof(*place.timeSource));
 }
 
+SetValue last_set_value(const McObj& object)
+{
+    SetValue value;
+    std::memcpy(&value, object.setValuePlace.buffer, sizeof(value));
+    return value;
+}
+
 } // namespace motion_library

@@ -40,5 +40,7 @@ void add_set_value_channel(ParameterList&, const McObj&, uint8_t channel, uint8_
 
 /// Puts a value into the axis's place, with a new time stamp: the drive gives up after three cycles without one.
 void write_set_value(const McObj&, SetValue);
+/// Returns the value that was written last.
+SetValue last_set_value(const McObj&);
 
 } // namespace motion_library

@@ -99,36 +99,79 @@ TEST(CyclicMoves, PeriodicAxisGoesOnOverThePeriodsEndAndTheEndOfTheCounter)
 
 TEST(CyclicMoves, PeriodicAxisKeepsItsTurnsHoweverFarItIsBehind)
 {
-    // The jolt time keeps the axis 50 ms behind: at 20 turns per second that is a whole turn.
+    // The jolt time keeps the axis 50 ms behind: at 40 turns per second that is two turns.
     constexpr int turn = 3600;
-    constexpr int fastest = 72; // units in each cycle
-    Fed machine({.period = turn, .speed_limit = 1e5F, .acceleration_limit = 1e6F, .jolt_time = 0.1F});
-    MC_KQ_MoveCyclicPosition_typ block{.Axis = machine.axis};
-    machine.use(block);
-    machine.enable(block);
+    constexpr int fastest = 144; // units in each cycle
+    Fed machine({.period = turn, .speed_limit = 2e5F, .acceleration_limit = 1e7F, .jolt_time = 0.1F});
+    MC_KQ_MoveCyclicPosition_typ first{.Axis = machine.axis}, second = first;
+    machine.use(first);
+    machine.use(second);
+    machine.enable(first);
     int way = 0;
-    for (int cycle = 0; cycle < 2000; ++cycle) {
-        way += std::min({cycle / 5, fastest, (1999 - cycle) / 5});
-        block.CyclicPosition.Integer = way % turn;
+    const auto feed = [&](int step) {
+        way += step;
+        first.CyclicPosition.Integer = second.CyclicPosition.Integer = (way % turn + turn) % turn;
         machine.plc.cycles(1);
-    }
-    machine.plc.cycles(300);
-    EXPECT_NEAR(machine.axis.position(), way, 1);
-    EXPECT_LE(machine.axis.longest_step, fastest + 2);
+    };
+    const auto run = [&](int cycles, int step) {
+        for (int cycle = 0; cycle < cycles; ++cycle)
+            feed(step);
+    };
+    const auto expect_at_place = [&] {
+        run(400, 0);
+        EXPECT_NEAR(machine.axis.position(), way, 1);
+    };
+    run(500, fastest);
+    for (int step = fastest; step > -fastest;
+         step -= 8) // while the axis turns round, it is at rest a turn behind
+        feed(step);
+    run(500, -fastest);
+    expect_at_place();
 
-    // Turns that it misses at rest are not made up for.
+    // Another block takes over at full speed.
+    run(500, fastest);
+    second.Enable = true;
+    machine.axis.longest_step = 0;
+    float slowest = machine.axis.speed();
+    for (int cycle = 0; cycle < 500; ++cycle) {
+        feed(fastest);
+        slowest = std::min(slowest, machine.axis.speed());
+    }
+    EXPECT_TRUE(first.CommandAborted && second.Active);
+    EXPECT_NEAR(slowest, fastest * 1000, 10);
+    EXPECT_LE(machine.axis.longest_step, fastest + 1);
+    expect_at_place();
+
+    // Whole turns that it misses at rest are not made up for.
     MC_SetOverride_typ factor{.Axis = machine.axis, .VelFactor = 0, .AccFactor = 1, .Enable = true};
     machine.use(factor);
     machine.plc.cycles(50);
     const int rest = machine.axis.position();
-    for (int cycle = 0; cycle < 1000; ++cycle) {
-        block.CyclicPosition.Integer = (way += 36) % turn;
-        machine.plc.cycles(1);
-    }
+    run(1000, 37);
     factor.VelFactor = 1;
     machine.plc.cycles(1000);
-    EXPECT_LE(std::abs(std::remainder(machine.axis.position() - way, turn)), 1);
-    EXPECT_LE(std::abs(machine.axis.position() - rest), turn / 2);
+    EXPECT_EQ(machine.axis.position(), rest + 37'000 - 10 * turn);
+}
+
+TEST(CyclicMoves, PeriodicAxisThatIsBeingHaltedDoesNotComeBackForAnotherBlock)
+{
+    Fed machine({.period = 3600});
+    MC_KQ_MoveCyclicPosition_typ first{.Axis = machine.axis, .Deceleration = 10'000};
+    MC_KQ_MoveCyclicPosition_typ second{.Axis = machine.axis};
+    machine.use(first);
+    machine.use(second);
+    machine.enable(first);
+    for (int way = 0; way < 50'000; way += 40) {
+        first.CyclicPosition.Integer = way % 3600;
+        machine.plc.cycles(1);
+    }
+    first.Enable = false;
+    machine.plc.cycles(500); // five turns further
+    const int rest = machine.axis.position();
+    machine.enable(second);
+    machine.plc.cycles(1000);
+    EXPECT_GT(machine.axis.position(), rest);
+    EXPECT_EQ(machine.axis.position() % 3600, 0);
 }
 
 TEST(CyclicMoves, PositionOutsideThePeriodIsAbsoluteForOneStart)
