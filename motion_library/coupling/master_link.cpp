@@ -7,6 +7,7 @@
 #include "error_numbers.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace motion_library
 {
@@ -23,6 +24,14 @@ uint16_t choose_master(DRX40AXIS_typ* master, uint16_t master_par_id, DRX40AXIS_
         return error::axis_invalid;
     chosen = master;
     return 0;
+}
+
+float commanded_speed(const DRX40AXIS_typ& axis)
+{
+    const McObj& object = object_of(&axis);
+    const float commanded =
+        to_drive_speed(object.modulo, object.plcopen.CommandedVelocity) * object.velocityOverride;
+    return std::max(std::abs(axis.status.speed), std::abs(commanded));
 }
 
 uint16_t MasterLink::source() const { return master_source(master, slave, parId, receiveChannel); }

@@ -26,6 +26,9 @@ inline bool stands(const DRX40AXIS_typ& axis)
     return axis.status.speed > -standstill_speed && axis.status.speed < standstill_speed;
 }
 
+/// Returns the speed that an axis has, or that its command leads it to. A virtual axis may be above its limit.
+float commanded_speed(const DRX40AXIS_typ&);
+
 struct MasterLink
 {
     DRX40AXIS_typ* master;

@@ -45,8 +45,12 @@ struct GearHooks : CouplingHooks<Record>
         return scale_ratio(block, std::max(limit, block.DriveMasterSpeed));
     }
 
+    /// The factors also suit the speed that a master axis has already.
     static uint16_t scale_ratio(Block& block, float fastest_master)
     {
+        const MasterLink link = master_of(block);
+        if (link.is_axis())
+            fastest_master = std::max(fastest_master, commanded_speed(*link.master));
         return CalculateGearFactors(block.SlaveLatch, fastest_master, block.RatioDenominator,
                                     block.RatioNumerator, block.MasterFactor, block.SlaveFactor);
     }

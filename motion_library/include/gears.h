@@ -12,7 +12,7 @@
 /// A new edge, also of another instance with the same master, changes the ratio while the slave runs; it waits until the
 /// slave is in gear at the old one. If that edge is refused, its error shows without a halt and the gear runs on at the old
 /// ratio. Every other error halts the slave first. An edge is refused while the master runs backwards. If the master turns
-/// round just behind the edge, the slave follows it. With a `MasterParID`, or with a virtual master that runs faster than its
+/// round just behind the edge, the slave follows it. With a `MasterParID`, or with a virtual master that gets faster than its
 /// basis movements, a `MasterMaxVelocity` that is too small gives factors that the master overruns: the drive then stops the
 /// slave with its error 5102.
 struct MC_GearIn_typ
@@ -202,8 +202,9 @@ struct MC_KQ_GearIn_typ
     float JoltTime;           ///< in, of the automat's ramps, in s and below 10; 0 = that of the slave
     uint8_t Options;          ///< in, bits of `gear_option`
     uint16_t MasterParID;     ///< in, parameter of the master's drive to follow; 0 = its set position
-    float MasterMaxVelocity;  ///< in, 0 = the master's limit; with a `MasterParID` in drive units
-    uint16_t ErrorID;         ///< out
+    /// in, 0 = the master's limit, or the speed that it has above that; with a `MasterParID` in drive units
+    float MasterMaxVelocity;
+    uint16_t ErrorID; ///< out
     DRX40AXIS_typ* MasterLatch;
     DRX40AXIS_typ* SlaveLatch;
     int32_t SlaveFactor;

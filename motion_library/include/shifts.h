@@ -57,7 +57,8 @@ enum class ShiftOf : uint8_t
 ///
 /// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then. A shift
 /// that moves with a master keeps them only up to `MasterMaxVelocity`. If that is 0, the speed counts that the master has or
-/// is commanded to at the start; for a master that stands it is the speed limit, and the shift is accordingly slow.
+/// is commanded to at the start. For a master that stands it is the speed limit, or the greater `MasterMaxVelocity` of the
+/// coupling, and the shift is accordingly slow.
 template <ShiftOf shift>
 struct Shift_typ
 {

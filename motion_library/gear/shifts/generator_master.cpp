@@ -18,19 +18,10 @@ bool has_master(const DRX40AXIS_typ* slave)
     return coupling.autMasterAxis != nullptr || coupling.autMasterParIdIn != 0;
 }
 
-/// Returns the speed that an axis has, or that its command leads it to.
-float commanded_speed(const DRX40AXIS_typ& axis)
-{
-    const McObj& object = object_of(&axis);
-    const float commanded =
-        to_drive_speed(object.modulo, object.plcopen.CommandedVelocity) * object.velocityOverride;
-    return std::max(std::abs(axis.status.speed), std::abs(commanded));
-}
-
 /// Returns the highest speed that can be foreseen for a master, so that a shift which begins along with it keeps its limits.
 /// One that is itself coupled gets as much faster as its own master. What an axis that stands will do, nobody knows: it may
-/// go up to its limit.
-float present_speed(DRX40AXIS_typ* axis)
+/// go up to `limit`.
+float present_speed(DRX40AXIS_typ* axis, float limit)
 {
     float speed = commanded_speed(*axis);
     if (is_coupled(object_of(axis))) {
@@ -39,7 +30,7 @@ float present_speed(DRX40AXIS_typ* axis)
         if (link.is_axis() && !stands(*link.master))
             speed *= commanded_speed(*link.master) / std::abs(link.master->status.speed);
     }
-    return speed > standstill_speed ? speed : limits_by_type(*axis).speedPos;
+    return speed > standstill_speed ? speed : limit;
 }
 
 } // namespace
@@ -60,11 +51,14 @@ uint16_t find_generator_master(DRX40AXIS_typ* slave, uint16_t mode, const Modulo
     if (!std::isfinite(max_velocity))
         return error::input_parameter_invalid;
     if ((mode & shift_mode::by_coupling_master) == 0) {
-        master = {par_id(object, Slot::automat_slave_position), &shift_units, present_speed(slave)};
+        master = {par_id(object, Slot::automat_slave_position), &shift_units,
+                  present_speed(slave, limits_by_type(*slave).speedPos)};
     } else if (has_master(slave)) {
         const MasterLink link = published_master(slave);
-        master = {object.coupling.autMasterParId, &link.units(),
-                  link.is_axis() ? present_speed(link.master) : object.coupling.autMaxMasterSpeed};
+        float speed = object.coupling.autMaxMasterSpeed;
+        if (link.is_axis()) // a virtual one may be moved faster than its limit says
+            speed = present_speed(link.master, std::max(speed, limits_by_type(*link.master).speedPos));
+        master = {object.coupling.autMasterParId, &link.units(), speed};
     } else {
         return max_velocity > standstill_speed ? error::input_parameter_invalid : error::master_axis_missing;
     }

@@ -98,6 +98,29 @@ TEST(Gears, AVirtualMasterMayRunFasterThanItsBasisMovements)
     EXPECT_TRUE(machine.gear.InGear) << "error " << machine.gear.ErrorID;
 }
 
+TEST(Gears, AMasterThatRunsFasterThanItsBasisMovementsNeedsNoMaxVelocity)
+{
+    GearedMachine machine;
+    machine.start();
+    machine.master.axis->basis_move.speed_pos = machine.master.axis->basis_move.speed_neg = 10'000;
+    machine.gear = {
+        .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_GearIn_typ enabled{
+        .Master = machine.master, .Slave = machine.slave, .RatioNumerator = -1, .RatioDenominator = 1};
+    machine.use(enabled);
+    machine.run_at(machine.master, 45'000);
+    machine.couple();
+    machine.plc.run(1s);
+    EXPECT_EQ(machine.slave.speed(), 45'000);
+    machine.stop(machine.slave);
+
+    machine.run_at(machine.master, -45'000);
+    enabled.Enable = true;
+    machine.plc.run(2s);
+    EXPECT_TRUE(enabled.InGear) << "error " << enabled.ErrorID;
+    EXPECT_EQ(machine.slave.speed(), 45'000);
+}
+
 /// The master passes 2^31 once in each direction, the slave more often.
 TEST(Gears, AGearNeverDriftsToTheBitOnEveryTarget)
 {

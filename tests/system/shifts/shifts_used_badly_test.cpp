@@ -181,4 +181,25 @@ TEST(ShiftsUsedBadly, AdditiveShiftsGoOnAcrossTheWrap)
     EXPECT_EQ(machine.slave.position(), static_cast<int32_t>(3'000'000'007));
 }
 
+/// A virtual master counts as fast as the coupling says: the speed of its basis movements is no limit for it.
+TEST(ShiftsUsedBadly, AShiftWithAVirtualMasterThatStandsKeepsItsSpeedWhenThatRuns)
+{
+    ShiftedGear machine;
+    machine.master.axis->basis_move.speed_pos = machine.master.axis->basis_move.speed_neg = 1000;
+    machine.gear.RatioNumerator = machine.gear.RatioDenominator = 1;
+    machine.gear.MasterMaxVelocity = 20'000;
+    machine.couple();
+    machine.phase.Mode = shift_mode::with_master;
+    machine.phase.Velocity = 2000;
+    machine.phase.Acceleration = 1e6F;
+    machine.enable(machine.phase);
+    machine.start_shift(machine.phase, 5000);
+    machine.slave.longest_step = 0;
+    machine.run_at(machine.master, 20'000);
+    machine.plc.run(3s);
+    EXPECT_LE(machine.slave.longest_step, 23) << "20 units with the master, and 2 of the phase";
+    EXPECT_EQ(machine.phase.ActualShift, 5000);
+    EXPECT_TRUE(machine.gear.InGear) << "error " << machine.gear.ErrorID;
+}
+
 } // namespace
