@@ -219,6 +219,13 @@ TEST(Deployment, TellsWhatIsWrongWithAnObject)
         {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC")", {"'NodeNumber' not defined"}},
         {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC" Channel="1" NodeNumber="201")",
          {"201", "NodeNr invalid (see info) 201"}},
+        {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC" Channel="1" NodeNumber="1O")",
+         {"1O", "NodeNr invalid (see info)"}},
+        {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC" Channel="1" NodeNumber="65537")",
+         {"65537", "NodeNr invalid (see info)"}},
+        {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC" NodeNumber="1" Channel="2,5")",
+         {"'Channel' invalid"}},
+        {on_emulation + R"(NodeNumber="2")", {"NodeNumber", "Repeated, or no value in quotes"}},
         {axis + R"(Name="a" InterfaceName="EMU" InterfaceType="PXC" NodeNumber="1" Channel="4")",
          {"'Channel' invalid"}},
         {axis + R"(Name="a" InterfaceName="XXX" InterfaceType="PXC" NodeNumber="1" Channel="1")",
@@ -287,7 +294,9 @@ TEST(Deployment, LosesNothingByASlipOfTheHand)
         const char *right, *wrong;
         std::vector<std::string> log;
     } slips[] = {
-        {"\"360,10\"", "360,10", {"PLCopen_ModPos", "No value in quotes", "NC object number (see info) 1"}},
+        {"\"360,10\"",
+         "360,10",
+         {"PLCopen_ModPos", "Repeated, or no value in quotes", "NC object number (see info) 1"}},
         {"\"360,10\"", "\"360,10", {too_early, "NC object number (see info) 1"}},
         {"<NcObject", "NcObject", {too_early}},
         {"/>", "/></NcObject>", {too_early, "NC object number (see info) 1"}},
@@ -307,6 +316,35 @@ TEST(Deployment, LosesNothingByASlipOfTheHand)
         expected.push_back("NC Mapping table: NCMAP");
         EXPECT_EQ(reader.log(), expected);
     }
+}
+
+TEST(Deployment, LosesNothingWithAMissingMark)
+{
+    const auto read = [](const std::string& text) {
+        Reader reader;
+        reader.network.emulated = {named_interface<nc_cfg_pxc_if>("EMU")};
+        auto table = deployment_table("NCMAP", {});
+        table.sections[2] = text;
+        reader.plc.add(table);
+        std::string objects;
+        if (reader.read() != configuration_result::usable)
+            return std::string("refused");
+        for (uint32_t i = 0; i < reader.summary.deployment_count; ++i) {
+            const nc_depl_rec& record = reader.summary.deployment[i];
+            objects.append(record.name).append(" ").append(record.control_or_modulo).append("\n");
+        }
+        return objects;
+    };
+    const std::string text = std::string("<NcDeployment>\n<NcObject ") + emulated +
+                             R"( Type="ncAXIS" PLCopen_ModPos="360,10" />
+        <NcObject Type="ncV_AXIS" InterfaceType="PXC" InterfaceName="EMU" NodeNumber="1" Channel="1" Name="b"
+            PLCopen_ModPos="3600,1"></NcObject></NcDeployment>)";
+    const std::string objects = "a 360,10\nb 3600,1\n";
+    ASSERT_EQ(read(text), objects);
+    for_each_missing_mark(text, [&](const std::string& wrong) {
+        const std::string result = read(wrong);
+        EXPECT_TRUE(result == "refused" || result == objects) << wrong << "\n" << result;
+    });
 }
 
 TEST(Deployment, ComparesObjectsOfAllTables)

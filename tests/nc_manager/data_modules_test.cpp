@@ -362,6 +362,8 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<Parameter ID="2" Value="2")" + next, 32159, 2},
         {parameter + R"(Parameter ID="2" Value="2"/>)" + next, 32153, 0},
         {parameter + "</Group>" + next, 32153, 0},
+        {parameter + R"(<Paramter ID="2" Value="2" />)" + next, 32158, 2},
+        {parameter + R"(<Parameter ID="2" Value="2" Value="3" />)" + next, 32159, 2},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.text);
@@ -373,6 +375,28 @@ TEST(ParameterTable, TellsWhatIsWrong)
         EXPECT_EQ(table.error.number, test.number);
         EXPECT_EQ(table.error.info, test.info);
     }
+}
+
+TEST(ParameterTable, LosesNothingWithAMissingMark)
+{
+    const auto read = [](const std::string& text) {
+        TableReader table{text};
+        std::string parameters;
+        table_reading result;
+        while ((result = table.next()) == table_reading::parameter)
+            parameters += std::to_string(table.state.par_id) + "=" + table.state.value + " from " +
+                          std::to_string(table.state.version_from) + "\n";
+        return result == table_reading::error ? "refused" : parameters;
+    };
+    const std::string text = R"(<DraxisParameters><Group Name="Motor"><Parameter ID="976" Value="4" /></Group>
+        <Parameter Value='5' ID="980" VersionFrom="0x1020" /> <Parameter ID="981" Value="1" Disabled="True" />
+        <Parameter ID="982" Value="6"></Parameter></DraxisParameters>)";
+    const std::string parameters = "976=4 from 0\n980=5 from 4128\n982=6 from 0\n";
+    ASSERT_EQ(read(text), parameters);
+    test_support::for_each_missing_mark(text, [&](const std::string& wrong) {
+        const std::string result = read(wrong);
+        EXPECT_TRUE(result == "refused" || result == parameters) << wrong << "\n" << result;
+    });
 }
 
 TEST(ParameterTable, CountsMoreParametersThanSixteenBitsHold)

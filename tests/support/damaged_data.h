@@ -24,4 +24,12 @@ inline std::string damaged(std::string data, std::mt19937& random)
     return data;
 }
 
+/// Calls `check(text)` with the XML text once for each blank, quote, bracket and the like that may be missing.
+template <typename Check>
+void for_each_missing_mark(const std::string& xml, Check check)
+{
+    for (size_t at = 0; (at = xml.find_first_of(" \"'<>/=", at)) != xml.npos; ++at)
+        check(std::string(xml).erase(at, 1));
+}
+
 } // namespace test_support

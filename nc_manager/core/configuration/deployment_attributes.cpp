@@ -82,13 +82,17 @@ outcome read_interface_type(object_reader& reader)
 
 outcome read_node_number(object_reader& reader)
 {
-    reader.record.node = nc_text_to_UINT(reader.current.text);
+    if (!nc_text_is_UINT(reader.current.text, reader.record.node))
+        reader.record.node = 0; // which no drive has
     return outcome::go_on;
 }
 
 outcome read_channel(object_reader& reader)
 {
-    reader.record.channel = static_cast<uint16_t>(nc_text_to_UINT(reader.current.text) - 1);
+    uint16_t number = 0;
+    if (!nc_text_is_UINT(reader.current.text, number))
+        number = 0; // which no drive has
+    reader.record.channel = static_cast<uint16_t>(number - 1);
     return outcome::go_on;
 }
 

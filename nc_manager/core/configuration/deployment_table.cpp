@@ -273,6 +273,11 @@ Failed read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& re
               .owner = owner};
     record.interface_name.length = nc_depl_rec::not_given;
 
+    if (const std::string_view faulty = faulty_attribute(scan); !faulty.empty()) {
+        refuse(log_text("%.*s", static_cast<int>(faulty.size()), faulty.data()),
+               "Repeated, or no value in quotes");
+        return true;
+    }
     object_reader reader{summary, record, owner, {}};
     attribute& current = reader.current;
     int length = 0;
@@ -280,9 +285,8 @@ Failed read_nc_depl_rec(nc_xml_scan& scan, nc_cfg_info& summary, nc_depl_rec& re
     while (result == outcome::go_on &&
            nc_xmlAttrNext_GetData(scan, current.name, sizeof current.name, current.value,
                                   sizeof current.value, &length, &current.text.text) == 0) {
-        current.text.length = static_cast<uint32_t>(std::max(length, 0));
-        // Without quotes, or with one too few, what follows may belong to the next object.
-        result = length < 0 ? refuse(current.name, "No value in quotes") : read_attribute(reader);
+        current.text.length = static_cast<uint32_t>(length);
+        result = read_attribute(reader);
     }
     if (result == outcome::go_on)
         result = finish_record(reader, kept);

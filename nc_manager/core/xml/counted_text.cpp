@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -21,6 +22,8 @@ struct number_text
         text_string_copy(source.data(), source.size(), text, sizeof text);
     }
 };
+
+bool is_rest_blank(const char* text) { return std::all_of(text, text + std::strlen(text), is_blank); }
 
 } // namespace
 
@@ -93,6 +96,24 @@ uint16_t nc_text_to_UINT(std::string_view text) { return static_cast<uint16_t>(n
 float nc_text_to_REAL(std::string_view text)
 {
     return static_cast<float>(std::strtod(number_text(text).text, nullptr));
+}
+
+bool nc_text_is_UINT(std::string_view text, uint16_t& number)
+{
+    const number_text source(text);
+    const bool hexadecimal = source.text[0] == '0' && (source.text[1] == 'x' || source.text[1] == 'X');
+    char* end = nullptr;
+    const long value = std::strtol(source.text, &end, hexadecimal ? 16 : 10);
+    number = static_cast<uint16_t>(value);
+    return end != source.text && is_rest_blank(end) && number == value;
+}
+
+bool nc_text_is_REAL(std::string_view text, float& number)
+{
+    const number_text source(text);
+    char* end = nullptr;
+    number = static_cast<float>(std::strtod(source.text, &end));
+    return end != source.text && is_rest_blank(end) && std::isfinite(number);
 }
 
 void nc_version_to_string(uint16_t version, char (&text)[7])

@@ -55,6 +55,11 @@ uint32_t nc_text_to_ulong(std::string_view text);
 uint16_t nc_text_to_UINT(std::string_view text);
 float nc_text_to_REAL(std::string_view text);
 
+/// Reads a number of 16 bits. Returns false when the text is anything else: "1 61" is not 1.
+bool nc_text_is_UINT(std::string_view text, uint16_t& number);
+/// Reads a number with a decimal point. Returns false when the text is anything else: "0,5" is not 0.
+bool nc_text_is_REAL(std::string_view text, float& number);
+
 /// Writes a version as text: 0x2450 is "2.45.0".
 void nc_version_to_string(uint16_t version, char (&text)[7]);
 

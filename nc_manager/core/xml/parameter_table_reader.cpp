@@ -22,19 +22,6 @@ struct parameter_attributes
     bool disabled = false;
 };
 
-/// Takes only a text that is a parameter's number and nothing else: "1 61" is not 1.
-bool read_id(const char* text, uint16_t& id)
-{
-    const bool hexadecimal = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
-    char* end = nullptr;
-    const long number = std::strtol(text, &end, hexadecimal ? 16 : 10);
-    id = static_cast<uint16_t>(number);
-    const bool is_number = end != text && id == number;
-    while (is_blank(*end))
-        ++end;
-    return is_number && *end == '\0';
-}
-
 parameter_attributes read_attributes(drive_parameter_reader& reader)
 {
     parameter_attributes found;
@@ -43,16 +30,14 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
     int length = 0;
     const char* address = nullptr;
     reader.version_from = 0;
+    if (const std::string_view faulty = faulty_attribute(reader.scan); !faulty.empty())
+        return {.id = faulty != "ID"};
     while (nc_xmlAttrNext_GetData(reader.scan, name, sizeof name, value, sizeof value, &length, &address) ==
            0) {
-        if (length < 0) { // no quotes, or one too few: what follows may belong to the next parameter
-            found.value = false;
-            break;
-        }
         const std::string_view attribute = name;
         const bool whole = static_cast<size_t>(length) < sizeof value;
         if (attribute == "ID") {
-            found.id = whole && read_id(value, reader.par_id);
+            found.id = whole && nc_text_is_UINT(value, reader.par_id);
         } else if (attribute == "Value" && whole) {
             std::memcpy(reader.value, value, sizeof value);
             reader.value_end = address + length;
@@ -110,6 +95,9 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {
+            const bool is_group = !std::strchr(element, '=') && !has_attribute(reader.scan, "Value");
+            if (!is_group) // but a parameter with a slip in its name, or without a blank behind it
+                return refuse(error::table_id_attribute_missing, reader.count + 1);
             if (++reader.depth > deepest_group)
                 return refuse(error::table_nested_too_deep, deepest_group);
             continue;

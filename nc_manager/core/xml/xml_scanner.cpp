@@ -13,11 +13,16 @@ namespace
 
 void skip_blanks(nc_xml_scan& scan) { scan.pos = std::find_if_not(scan.pos, scan.end, is_blank); }
 
+/// The `/` of "/>".
+bool ends_tag(const nc_xml_scan& scan, const char* position)
+{
+    return *position == '/' && position + 1 < scan.end && position[1] == '>';
+}
+
 /// The `/` of "</name>" or of "/>".
 bool closes_element(const nc_xml_scan& scan, const char* position)
 {
-    return *position == '/' && ((position > scan.start && position[-1] == '<') ||
-                                (position + 1 < scan.end && position[1] == '>'));
+    return (*position == '/' && position > scan.start && position[-1] == '<') || ends_tag(scan, position);
 }
 
 bool is_quote(char character) { return character == '"' || character == '\''; }
@@ -49,6 +54,10 @@ mark find_mark(nc_xml_scan& scan)
     constexpr std::string_view comment = "<!--";
     bool in_tag = scan.pos != scan.start;
     while (scan.pos < scan.end) {
+        if (!in_tag && ends_tag(scan, scan.pos)) { // its tag has lost the beginning, or ended before
+            scan.pos = scan.end;
+            break;
+        }
         if (closes_element(scan, scan.pos))
             return mark::closing;
         if (nc_xmlEleBegin(scan, scan.pos))
@@ -116,7 +125,7 @@ int nc_xmlAttrNext(nc_xml_scan& scan, const char*& name)
     skip_blanks(scan);
     if (scan.pos == scan.end)
         return -1;
-    if (*scan.pos == '>' || (*scan.pos == '/' && scan.pos + 1 < scan.end && scan.pos[1] == '>'))
+    if (*scan.pos == '>' || ends_tag(scan, scan.pos))
         return 0;
     const char* first = scan.pos;
     scan.pos = std::find_if(first, scan.end, [](char c) { return is_blank(c) || c == '='; });
@@ -169,6 +178,32 @@ int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char
     if (value_address)
         *value_address = value_text;
     return 0;
+}
+
+std::string_view faulty_attribute(nc_xml_scan scan)
+{
+    const nc_xml_scan first = scan;
+    const char* name = nullptr;
+    for (int length; (length = nc_xmlAttrNext(scan, name)) >= 0 && name != nullptr;) {
+        const std::string_view attribute(name, static_cast<size_t>(length));
+        const bool is_name = !attribute.empty() && attribute.find_first_of("\"'<>/") == attribute.npos;
+        nc_xml_scan before = first;
+        before.end = name;
+        const char* value = nullptr;
+        if (!is_name || has_attribute(before, attribute) || nc_xmlAttrText(scan, value) < 0)
+            return attribute.empty() ? "=" : attribute;
+    }
+    return {};
+}
+
+bool has_attribute(nc_xml_scan scan, std::string_view wanted)
+{
+    const char* name = nullptr;
+    const char* value = nullptr;
+    for (int length; (length = nc_xmlAttrNext(scan, name)) > 0; nc_xmlAttrText(scan, value))
+        if (wanted == std::string_view(name, static_cast<size_t>(length)))
+            return true;
+    return false;
 }
 
 int nc_xmlElClose(nc_xml_scan& scan)

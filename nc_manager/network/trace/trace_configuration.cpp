@@ -53,14 +53,25 @@ bool is_true(char* text)
     return std::strcmp(text, "TRUE") == 0;
 }
 
-/// Calls `take(name, value)` for each attribute of the element that was opened last.
-template <typename Take>
-void for_each_attribute(nc_xml_scan& scan, Take take)
+// Return false when the text is no number; an empty one is 0.
+bool read_number(const char* text, float& number) { return *text == '\0' || nc_text_is_REAL(text, number); }
+bool read_number(const char* text, uint16_t& number)
 {
+    return *text == '\0' || nc_text_is_UINT(text, number);
+}
+
+/// Calls `take(name, value)` for each attribute of the element that was opened last, as long as it returns true.
+template <typename Take>
+Failed for_each_attribute(nc_xml_scan& scan, Take take)
+{
+    if (!faulty_attribute(scan).empty())
+        return true;
     char name[text_size];
     char value[text_size];
     while (nc_xmlAttrNext_GetData(scan, name, sizeof name, value, sizeof value) == 0)
-        take(std::string_view(name), value);
+        if (!take(std::string_view(name), value))
+            return true;
+    return false;
 }
 
 /// Opens the next child. Returns false when there is none.
@@ -77,7 +88,7 @@ Failed init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
     while (open_child(scan, element)) {
         if (std::strcmp(element, "Configuration") == 0) {
             bool has_type = false, has_active = false, of_parameters = false, active = false;
-            for_each_attribute(scan, [&](std::string_view name, char* value) {
+            const Failed faulty = for_each_attribute(scan, [&](std::string_view name, char* value) {
                 if (name == "Type") {
                     has_type = true;
                     of_parameters = std::strcmp(value, "PARID") == 0;
@@ -85,8 +96,9 @@ Failed init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
                     has_active = true;
                     active = is_true(value);
                 }
+                return true;
             });
-            if (!has_type || !has_active)
+            if (faulty || !has_type || !has_active)
                 return refuse(error, error::mtc_configuration_invalid);
             if (of_parameters && active) {
                 if (inside.start != nullptr)
@@ -107,42 +119,45 @@ Failed init_xml_mutrc_config(nc_xml_scan& scan, nc_err_rec& error)
 bool read_trigger(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
                   nc_err_rec& error)
 {
-    uint16_t number = 0;
-    for_each_attribute(scan, [&](std::string_view name, char* value) {
-        if (name == "Delay") {
-            configuration.trigger_delay = nc_text_to_REAL(value);
-        } else if (name == "Threshold") {
-            configuration.threshold = nc_text_to_REAL(value);
-        } else if (name == "Window") {
-            configuration.window = nc_text_to_REAL(value);
-        } else if (name == "NetTriggerDelay") {
-            configuration.net_trigger_delay = nc_text_to_REAL(value);
-        } else if (name == "ID") {
-            configuration.trigger_par_id = nc_text_to_UINT(value);
-        } else if (name == "NcObject" && *value != '\0') {
+    uint16_t problem = error::mtc_elements_invalid;
+    const Failed faulty = for_each_attribute(scan, [&](std::string_view name, char* value) {
+        problem = error::mtc_elements_invalid;
+        if (name == "Delay")
+            return read_number(value, configuration.trigger_delay);
+        if (name == "Threshold")
+            return read_number(value, configuration.threshold);
+        if (name == "Window")
+            return read_number(value, configuration.window);
+        if (name == "NetTriggerDelay")
+            return read_number(value, configuration.net_trigger_delay);
+        if (name == "ID")
+            return read_number(value, configuration.trigger_par_id);
+        if (name == "NcObject" && *value != '\0') {
+            problem = error::mtc_trigger_object_invalid;
             configuration.trigger_structure = NcObject_for_NcObjectName(manager, value);
-            if (configuration.trigger_structure == nullptr)
-                number = error::mtc_trigger_object_invalid;
-        } else if (name == "Condition") {
-            const int event = ParIDTraceTrigger_EventValue_for_ConditionText(value);
-            if (event < 0)
-                number = error::mtc_trigger_condition_invalid;
-            else
-                configuration.trigger_event = static_cast<uint16_t>(event);
+            return configuration.trigger_structure != nullptr;
         }
+        if (name == "Condition") {
+            problem = error::mtc_trigger_condition_invalid;
+            const int event = ParIDTraceTrigger_EventValue_for_ConditionText(value);
+            configuration.trigger_event = static_cast<uint16_t>(event);
+            return event >= 0;
+        }
+        return true;
     });
-    return number != 0 && refuse(error, number);
+    return faulty && refuse(error, problem);
 }
 
 Failed read_sampling(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
                      nc_err_rec& error)
 {
-    for_each_attribute(scan, [&](std::string_view name, const char* value) {
+    const Failed faulty = for_each_attribute(scan, [&](std::string_view name, const char* value) {
         if (name == "SamplingTime")
-            configuration.sampling_time = nc_text_to_REAL(value);
-        else if (name == "TracingTime")
-            configuration.tracing_time = nc_text_to_REAL(value);
+            return read_number(value, configuration.sampling_time);
+        return name != "TracingTime" || read_number(value, configuration.tracing_time);
     });
+    if (faulty)
+        return refuse(error, error::mtc_elements_invalid);
     char element[text_size];
     while (open_child(scan, element)) {
         if (std::strcmp(element, "Trigger") != 0)
@@ -160,18 +175,17 @@ struct channel_element
     char object[text_size] = "";
     uint16_t par_id = 0;
     bool traced = false;
+    Failed faulty;
 
     explicit channel_element(nc_xml_scan& scan)
-    {
-        for_each_attribute(scan, [this](std::string_view name, char* value) {
-            if (name == "Traced")
-                traced = is_true(value);
-            else if (name == "ID")
-                par_id = nc_text_to_UINT(value);
-            else if (name == "NcObject")
-                std::strcpy(object, value);
-        });
-    }
+        : faulty(for_each_attribute(scan, [this](std::string_view name, char* value) {
+              if (name == "Traced")
+                  traced = is_true(value);
+              else if (name == "NcObject")
+                  std::strcpy(object, value);
+              return name != "ID" || read_number(value, par_id);
+          }))
+    {}
 };
 
 Failed read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_config& configuration,
@@ -185,6 +199,8 @@ Failed read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_confi
         if (std::strcmp(element, "Channel") != 0)
             return refuse(error, error::mtc_elements_invalid);
         const channel_element channel(scan);
+        if (channel.faulty)
+            return refuse(error, error::mtc_elements_invalid);
         nc_xmlElClose(scan);
         if (!channel.traced)
             continue;
