@@ -423,20 +423,34 @@ TEST_F(DriveStartup, DriveThatReturnsIsStartedAgain)
     EXPECT_EQ(axes[0]->network.phase, 90);
 }
 
+struct ExchangedDrive
+{
+    const char* name;
+    uint8_t type;
+    uint16_t boot_state; ///< in which it answers first
+};
+
+class DriveExchange : public DriveStartup, public testing::WithParamInterface<ExchangedDrive>
+{};
+
 /// A drive with one channel was mounted by mistake.
-TEST_F(DriveStartup, ExchangedDriveBringsItsSecondAxis)
+TEST_P(DriveExchange, BringsTheSecondAxis)
 {
     add_drive(3).type = 4;
     auto& second = powerlink_axis(plc, "gSecond", bus, 3, {.channel = 2, .simulation = "OFF"});
     modules.push_back("DRX40_MC");
     ASSERT_TRUE(start());
     EXPECT_EQ(second.message.shown.number, error::axis_channel_not_on_drive);
+    const int parameters_sent = drive.written(parid::live_sign_time);
 
     drive.power_off();
     plc.run(1s);
-    drive.type = type;
-    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    drive.type = GetParam().type;
+    drive.layout.told = drive.type == 12; // it has no usual layout
+    ++drive.hardware[0].serial_number;
+    drive.power_on(GetParam().boot_state);
     ASSERT_TRUE(plc.run_until([&] { return second.network.initialised != 0; }, 30s));
+    EXPECT_EQ(drive.written(parid::live_sign_time), parameters_sent + 1);
 
     MC_Reset_typ reset{.Axis = &second, .Execute = true};
     MC_Power_typ power{.Axis = &second};
@@ -449,6 +463,13 @@ TEST_F(DriveStartup, ExchangedDriveBringsItsSecondAxis)
     EXPECT_TRUE(plc.run_until([&] { return power.Status; }, 10s)) << power.ErrorID;
     plc.stop();
 }
+
+INSTANTIATE_TEST_SUITE_P(
+    ForOne, DriveExchange,
+    testing::Values(ExchangedDrive{"ThatWaitsForItsSystem", 8, platform::powerlink::boot_state::boot_loader},
+                    ExchangedDrive{"ThatRuns", 8, platform::powerlink::boot_state::operating_system},
+                    ExchangedDrive{"WithALayoutOfItsOwn", 12, platform::powerlink::boot_state::boot_loader}),
+    [](const auto& test) { return test.param.name; });
 
 TEST_F(DriveStartup, DriveThatCannotBeTakenOverGetsItsParametersAgain)
 {

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace nc_manager
 {
@@ -112,14 +113,12 @@ void count_drive_channels(drive_node& node)
     }
 }
 
-/// A drive may be exchanged for one with more channels.
 void choose_channels_on_drive(drive_node& node)
 {
-    for (uint8_t channel = 0; channel < channels_per_node; ++channel) {
+    expect_all_channels(node);
+    for (uint8_t channel = node.drive_channels; channel < channels_per_node; ++channel) {
         channel_record& state = node.channel_state[channel];
-        const bool usable = state.exists || state.missing_on_drive;
-        state.exists = usable && channel < node.drive_channels;
-        state.missing_on_drive = usable && !state.exists;
+        state.missing_on_drive = std::exchange(state.exists, uint8_t(0));
     }
 }
 
@@ -130,6 +129,14 @@ void drop_absent_channels(drive_node& node)
 }
 
 } // namespace
+
+void expect_all_channels(drive_node& node)
+{
+    for (channel_record& state : node.channel_state) {
+        state.exists |= state.missing_on_drive;
+        state.missing_on_drive = 0;
+    }
+}
 
 Failed read_draxis_ident_data(drive_node& node, identification_purpose purpose)
 {

@@ -31,6 +31,9 @@ struct identification_part
 };
 static_assert(sizeof(identification_part) == 12);
 
+/// Until a drive is identified it may have all channels, also when the one before it had fewer.
+void expect_all_channels(drive_node& node);
+
 /// Reads the identification block. Returns true when that fails, with the reason in the node's init record.
 Failed read_draxis_ident_data(drive_node& node, identification_purpose purpose);
 

@@ -4,8 +4,10 @@
 #include "core/state/participation.h"
 #include "core/state/startup_steps.h"
 #include "kernel.h"
+#include "network/drive_access/drive_families.h"
 #include "network/drive_access/drive_identification.h"
 #include "network/drive_access/drive_waits.h"
+#include "network/drive_access/parameter_access.h"
 #include "network/drive_startup/boot_state.h"
 #include "network/drive_startup/cyclic_start.h"
 #include "network/drive_startup/system_module_download.h"
@@ -53,12 +55,14 @@ Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& er
     }
     manager.download.pass = 1;
     set_net_phase(node, net_phase::boot_state_read);
-    return read_missing_layout(manager, node, error);
+    return false;
 }
 
-Failed identify(global_block&, drive_node& node, nc_err_rec& error)
+Failed identify(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     node.reached_boot_state = node.boot_state;
+    if (read_missing_layout(manager, node, error))
+        return true;
     if (is_virtual(node) || !read_draxis_ident_data(node, identification_purpose::startup))
         return false;
     node.init_record = {};
@@ -143,12 +147,29 @@ constexpr start_step steps[] = {
     {startup_step::ready, release},
 };
 
+/// Returns whether another drive answers than the one whose hardware is known.
+bool has_been_exchanged(drive_node& node)
+{
+    const uint32_t known = hardware_of(*node.first_object).serial_number;
+    nc_err_rec error{};
+    uint32_t serial_number = 0;
+    return known != 0 && !is_virtual(node) &&
+           !write_parameter(node, error, parid::fb_eprom_id, &own_eprom, sizeof own_eprom) &&
+           !read_parameter(node, error, parid::fb_eprom_serial_number, &serial_number,
+                           sizeof serial_number) &&
+           serial_number != known;
+}
+
 /// The drive has kept running while the network was away. If that turns out wrong, the step makes the next start begin
-/// with cyclic operation.
+/// with cyclic operation, or from the beginning for another drive, which may have other channels and has no parameters.
 bool take_over_running_drive(drive_node& node, nc_err_rec& error)
 {
     node.net_init_step = startup_step::parameters_only;
     WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
+    if (has_been_exchanged(node)) {
+        node.net_init_step = startup_step::boot_loader;
+        return true;
+    }
     WaitDriveSynchron(node, RtkReadUsecCounter(), running_drive_limit_ms);
     if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()) ||
         BootCycPar_ReadParTestCycComm(node, error) != 0)

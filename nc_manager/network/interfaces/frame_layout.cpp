@@ -117,6 +117,7 @@ bool differs_from_basic_layout(const nc_pdo_map_par& part, uint8_t channel)
 
 Failed nc_net_Init_PDO_Mapping(global_block& manager, drive_node& node, nc_err_rec& error)
 {
+    expect_all_channels(node); // the layout is read once, for whatever drive comes
     nc_net_Init_Basic_PDO_Mapping(node);
     if (nc_net_Init_Variable_PDO_Mapping(manager, node, error))
         return true;
