@@ -1,6 +1,7 @@
 // Clients of the data server that are slow, many, broken or hostile, and the server's end.
 
 #include "data_server.h"
+#include "kernel.h"
 #include "runtime/memory_blocks.h"
 #include "sockets.h"
 
@@ -131,6 +132,31 @@ TEST_F(DataServerClients, AreServedWhileOthersConnect)
         brief.close();
     }
     EXPECT_EQ(answered, 100);
+}
+
+/// A step has no time for all clients then.
+TEST_F(DataServerClients, GoAsTheyComeWhileAComponentIsSlow)
+{
+    press->getter("Slow", [](IDataSet& out) {
+        RtkSleepTaskUsec(7000);
+        out.value(1);
+    });
+    std::vector<ViewClient> patient;
+    for (int i = 0; i < 3; ++i)
+        patient.push_back(subscriber());
+    const auto connect_often = [&] {
+        for (int step = 0; step < 200; ++step) {
+            for (ViewClient& client : patient)
+                client.send(write("Press1", "Get", "Slow"));
+            Client brief = plc.network().connect(4213);
+            plc.run(10ms);
+            brief.close();
+        }
+    };
+    connect_often();
+    const uint64_t used_before = used_memory();
+    connect_often();
+    EXPECT_LT(used_memory(), used_before + 100'000);
 }
 
 TEST_F(DataServerClients, MayNestAsDeeplyAsTheyLike)

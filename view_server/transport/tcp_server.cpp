@@ -2,6 +2,7 @@
 
 #include "sockets.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -43,8 +44,9 @@ public:
     {}
 
     IClientListener* listener() const { return listener_; }
-    /// The client's turn in a step. Returns false when the connection has ended.
-    bool handle(const StepTime& step);
+    /// The client's turn in a step.
+    void handle(const StepTime& step);
+    bool hasEnded() const { return hasEnded_; }
 
 private:
     bool serve_(const StepTime& step);
@@ -66,14 +68,13 @@ private:
     bool hasEnded_ = false;
 };
 
-bool Server::Client::handle(const StepTime& step)
+void Server::Client::handle(const StepTime& step)
 {
     try {
         hasEnded_ = hasEnded_ || !serve_(step);
     } catch (const std::bad_alloc&) {
         hasEnded_ = true; // there is not enough memory for what it wants
     }
-    return !hasEnded_;
 }
 
 /// No new output is made while earlier output waits. What comes unasked has its chance before requests take all the time,
@@ -198,25 +199,32 @@ void Server::accept_()
     clients_.push_back(std::make_unique<Client>(std::move(connection), listener_));
 }
 
-/// At least one has its turn. The first one whose connection has ended goes; others follow in the next steps.
+/// At least one has its turn.
 void Server::serveClients_()
 {
     const StepTime step;
-    bool oneHasGone = false;
     while (next_ < clients_.size()) {
-        if (clients_[next_]->handle(step) || oneHasGone) {
-            ++next_;
-        } else {
-            const std::unique_ptr<Client> ended = std::move(clients_[next_]);
-            clients_.erase(clients_.begin() + next_);
-            listener_.onClientDisconnect(ended->listener());
-            oneHasGone = true;
-        }
+        clients_[next_++]->handle(step);
         if (step.isOver())
             break;
     }
+    removeOneThatHasEnded_();
     if (next_ >= clients_.size()) // at once: the next step may accept a client, and would serve only that one
         next_ = 0;
+}
+
+/// In every step, whoever had a turn in it: else more come than go when the steps are too short for all.
+void Server::removeOneThatHasEnded_()
+{
+    auto* const found =
+        std::find_if(clients_.begin(), clients_.end(), [](const auto& client) { return client->hasEnded(); });
+    if (found == clients_.end())
+        return;
+    if (found < clients_.begin() + next_)
+        --next_;
+    const std::unique_ptr<Client> ended = std::move(*found);
+    clients_.erase(found);
+    listener_.onClientDisconnect(ended->listener());
 }
 
 } // namespace vorta::View

@@ -27,6 +27,7 @@ private:
     bool setUp_(unsigned short port);
     void accept_();
     void serveClients_();
+    void removeOneThatHasEnded_();
 
     Tcp::Socket socket_;
     IEventListener& listener_;
