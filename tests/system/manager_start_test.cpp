@@ -734,7 +734,7 @@ TEST(ManagerStart, ReadsPeriodsAndNotesThoseThatItCannotRead)
     } rows[] = {
         {"3600,10", 3600, 10, false}, {" 3600 , 10 ", 3600, 10, false}, {"3600 10", 3600, 10, false},
         {"3600.0,10", 3600, 0, true}, {"3600", 3600, 0, true},          {"3600,10 mm", 3600, 10, true},
-        {"3600,ten", 3600, 0, true},
+        {"3600,ten", 3600, 0, true},  {"8388608,1", 8388608, 1, true},
     };
     Machine machine;
     machine.deployed.clear();
@@ -751,8 +751,8 @@ TEST(ManagerStart, ReadsPeriodsAndNotesThoseThatItCannotRead)
         const nc_axis_record& record = *axes[i]->head.nc_object->axis_record;
         EXPECT_EQ(record.period, period) << text;
         EXPECT_EQ(record.units_factor, units_factor) << text;
-        const std::string note =
-            "gAxis" + std::to_string(i) + ": PLCopen_ModPos=\"" + text + "\" is not two whole numbers";
+        const std::string note = "gAxis" + std::to_string(i) + ": PLCopen_ModPos=\"" + text +
+                                 "\" is not two whole numbers up to 8388607";
         EXPECT_EQ(machine.plc.logbook().has(10561, 0, note), noted) << text;
     }
 }

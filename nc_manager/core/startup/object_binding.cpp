@@ -42,9 +42,11 @@ const char* behind_blanks(const char* text)
     return text;
 }
 
-/// "<number><any character><number>", with blanks around them. Of any other text it takes what it can read.
+/// "<number><any character><number>", with blanks around them. Of any other text it takes what it can read. An axis has no
+/// longer period than `highest`.
 void read_period(const nc_depl_rec& record, nc_axis_record& axis)
 {
+    constexpr uint32_t highest = 8388607;
     char numbers[32];
     copy_nc_xml_text_to_string(record.control_or_modulo, numbers, sizeof numbers);
     char* rest = nullptr;
@@ -54,8 +56,8 @@ void read_period(const nc_depl_rec& record, nc_axis_record& axis)
         second = behind_blanks(second + 1);
     const bool both_given = is_digit(*behind_blanks(numbers)) && is_digit(*second);
     axis.units_factor = std::strtoul(second, &rest, 10);
-    if (!both_given || *behind_blanks(rest) != 0)
-        log_warning(log_text("%.*s: PLCopen_ModPos=\"%s\" is not two whole numbers",
+    if (!both_given || *behind_blanks(rest) != 0 || axis.period > highest || axis.units_factor > highest)
+        log_warning(log_text("%.*s: PLCopen_ModPos=\"%s\" is not two whole numbers up to 8388607",
                              static_cast<int>(record.name.length), record.name.text, numbers));
 }
 
