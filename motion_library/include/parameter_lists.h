@@ -84,7 +84,16 @@ struct MC_KQ_ReadParList_typ
 };
 MOTION_BLOCK(MC_KQ_ReadParList);
 
-/// Writes the parameter table of a data object to the drive.
+/// Writes the parameter table of a data object to the drive. That is a data module of type 16 with this text in section 2:
+///
+///     <DraxisParameters>
+///         <Parameter ID="98" Value="500" />
+///         <Parameter ID="99" Value="250.5" Disabled="True" />
+///     </DraxisParameters>
+///
+/// Other elements may group the parameters. At the first one that is wrong the block ends with 29251, when those before it are
+/// in the drive; the axis's error list tells which it is. With `DraxisParameterModule="NAME"` in the deployment, the axis gets
+/// the table whenever its drive starts; then come the parameters of the axis structure.
 struct MC_KQ_InitParTabObj_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitParTabObj";

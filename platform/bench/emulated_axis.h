@@ -6,8 +6,8 @@
 ///     auto& other = emulated_axis(plc, "gAxis2", {.parameters = [](auto& start) { start.limits.speed_pos = 500; }});
 ///     auto& shaft = emulated_axis(plc, "gShaft", {.attributes = R"(PLCopen_ModPos="3600,10")"});
 ///
-/// `PLCopen_ModPos` has two whole numbers: the period in drive units, 0 = none, and the drive units for each user unit.
-/// The shaft above turns in 3600 drive units, which its program sees as 0 to 360.
+/// `PLCopen_ModPos` has two whole numbers: the period in drive units (0 = none, at most 8,388,607) and the drive units for
+/// each user unit. The shaft above turns in 3600 drive units, which its program sees as 0 to 360.
 ///
 /// The axes have software ends at -8,000,000 and 8,000,000 drive units. An endless axis without a period meets them, so give
 /// it a period, or move `sw_end_pos` and `sw_end_neg` in `parameters`. They reach 100,000 drive units/s and 1,000,000 drive
