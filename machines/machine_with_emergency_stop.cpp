@@ -11,7 +11,7 @@ namespace
 Printer::Buttons pressed_at(double now)
 {
     const auto presses = [now](double from, double to) { return now >= from && now < to; };
-    return {.start = presses(0, 0.5) || presses(7, 7.5) || presses(14, 14.5),
+    return {.start = presses(0.5, 1) || presses(7, 7.5) || presses(14, 14.5),
             .emergency_stop = presses(4, 5),
             .acknowledge = presses(6, 6.5) || presses(13, 13.5)};
 }

@@ -1,5 +1,5 @@
 /// A belt and a printing head that follows it, with what nearly every machine needs: it stops at an emergency stop and at an
-/// error, and runs again when the operator has acknowledged that and presses the start button.
+/// error, and runs again when the operator has acknowledged that and presses the start button anew.
 #pragma once
 
 #include "bench/emulated_axis.h"
@@ -42,9 +42,12 @@ public:
         if (state_ > stopping &&
             (pressed.emergency_stop || any(&Axis::is_disturbed) || failed(follow_) || failed(run_)))
             state_ = stopping;
+        // `Status` tells when a drive is off. A new `Enable` does not keep it on.
+        const bool ready =
+            state_ == waiting && !pressed.emergency_stop && !any(&Axis::is_disturbed) && !any(&Axis::is_on);
         switch (state_) {
-        case waiting: // also until both drives are off: `Status` tells it, and a new `Enable` does not keep them on
-            if (pressed.start && !pressed.emergency_stop && !any(&Axis::is_disturbed) && !any(&Axis::is_on))
+        case waiting:
+            if (ready && pressed.start && start_was_free_)
                 state_ = switching_on;
             break;
         case stopping: // the head too: it would else stay coupled to the belt, and could not be homed
@@ -65,6 +68,9 @@ public:
             break;
         case printing: break;
         }
+        // A button that is still held when the machine is ready again must not start it.
+        start_was_free_ = ready && !pressed.start;
+
         // What is commanded follows from the state alone, so nothing stays set after a stop. But errors are acknowledged in
         // every state: after the loss of a drive, its blocks wait for that, `MC_Stop` too.
         for (Axis* axis : {&belt_, &head_}) {
@@ -128,6 +134,7 @@ private:
     static int position_of(const Axis& axis) { return axis.structure.status.position % 1000; }
 
     State state_ = waiting;
+    bool start_was_free_ = false;
     Axis belt_;
     Axis head_;
     MC_GearIn_typ follow_{

@@ -36,25 +36,36 @@ protected:
         plc.run(50ms);
     }
 
+    void press_start_and_hold()
+    {
+        pressed.start = false;
+        plc.run(50ms);
+        pressed.start = true;
+    }
+
     bench::Controller plc;
     Printer printer{plc};
     Printer::Buttons pressed{};
     MC_KQ_NetworkInit_typ restart{.Axis = &printer.head(), .Command = network_command::start};
 };
 
-TEST_P(PrinterExample, RunsAgainWhileStartIsHeld)
+/// Neither the end of a stop nor an acknowledgement starts it while the button is held.
+TEST_P(PrinterExample, RunsAgainWhenStartIsPressedAnew)
 {
-    pressed.start = true;
     for (int stops = 0; stops < 5; ++stops) {
+        press_start_and_hold();
         ASSERT_TRUE(comes_to_print()) << "after " << stops << " stops";
         press(pressed.emergency_stop);
+        press(pressed.acknowledge);
+        plc.run(1s);
+        EXPECT_EQ(printer.head().plcopen_state, plcopen_state::disabled);
     }
 }
 
 /// A drive may be lost at any moment, also while the errors are being acknowledged.
 TEST_P(PrinterExample, RunsAgainAfterADriveHasRestarted)
 {
-    pressed.start = true;
+    press_start_and_hold();
     ASSERT_TRUE(comes_to_print());
     for (int moment = 0; moment < 20; moment += 4) {
         pressed.start = false;
@@ -66,7 +77,7 @@ TEST_P(PrinterExample, RunsAgainAfterADriveHasRestarted)
         plc.run(1s);
         restart.Execute = false;
         press(pressed.acknowledge);
-        pressed.start = true;
+        press_start_and_hold();
         ASSERT_TRUE(comes_to_print()) << "acknowledged " << moment << " ms after the restart";
     }
 }
