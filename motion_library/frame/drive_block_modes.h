@@ -37,10 +37,11 @@ inline constexpr uint16_t while_event_lasts = 2;
 // LOGIC: the mode is the truth table of the four inputs.
 inline constexpr uint16_t first_not_second = 0x0002;
 inline constexpr uint16_t first_and_second = 0x0008;
-inline constexpr uint16_t first_or_second = 0x000E;
-inline constexpr uint16_t first_or_second_not_third_and_fourth = 0x0E00;
+inline constexpr uint16_t first_not_second_and_third = 0x0020;
+inline constexpr uint16_t first_three = 0x0080;
+/// The first, but the negated third while the second is set.
+inline constexpr uint16_t first_or_with_second_not_third = 0x002E;
 inline constexpr uint16_t all_four = 0x8000;
-inline constexpr uint16_t first_and_second_and_third_or_fourth = 0x8880;
 
 } // namespace motion_library::wiring
 

@@ -7,10 +7,12 @@
 /// before an error shows, the slave is halted at its limit of deceleration.
 /// The distances of the lead-out count from the end of the pass or section that it leaves.
 ///
-/// Requests are served in their order. A start that follows an end waits until the slave has led out; an end that follows a
-/// start before the lead-in has begun leaves a single pass. An update counts from the next pass on, together with the dwell
-/// behind that. It does not move the start of the lead-in: for another `MasterStartPosition` or `LeadInMasterDistance`, enable
-/// the block anew.
+/// The last request counts. A start that follows an end waits until the slave has led out, unless an end takes it back before
+/// that; where the end had not begun, the slave just goes on. An end that follows a start while the slave waits for its start
+/// position leaves a single pass.
+///
+/// An update counts from the next pass on, together with the dwell behind that. It does not move the start of the lead-in: for
+/// another `MasterStartPosition` or `LeadInMasterDistance`, enable the block anew.
 ///
 /// On its first use for a slave each block takes four of the eight event writers of that drive channel for good, as does
 /// `MC_KQ_CamTransition`. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.
@@ -40,7 +42,8 @@ struct MC_KQ_CamDwell_typ
     uint8_t CamTableID;          ///< in, 1 to 14 or `cam_table_id::line`
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
-    /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
+    /// in, parameter of the slave's drive that acts like `StartCoupling`, but only when it changes from 0 while the slave
+    /// waits; 0 = none.
     uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out
@@ -97,9 +100,7 @@ struct MC_KQ_CamDwell_typ
     uint8_t EndLatch;
     uint8_t AbortLatch;
     bool EnableFell;
-    bool EndIsPending; ///< the drive has an end request that it has not served yet
-    bool IsWaiting;    ///< the automat is in its waiting state
-    uint8_t reserved_178[6];
+    uint8_t reserved_176[8];
 };
 MOTION_BLOCK(MC_KQ_CamDwell);
 
@@ -122,7 +123,8 @@ struct MC_KQ_AutoCamDwell_typ
     float CamSlaveDistance;      ///< in
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
-    /// in, parameter of the slave's drive that acts like `StartCoupling`; 0 = none.
+    /// in, parameter of the slave's drive that acts like `StartCoupling`, but only when it changes from 0 while the slave
+    /// waits; 0 = none.
     uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out
@@ -175,8 +177,6 @@ struct MC_KQ_AutoCamDwell_typ
     uint8_t StartLatch;
     uint8_t EndLatch;
     uint8_t AbortLatch;
-    bool EndIsPending; ///< the drive has an end request that it has not served yet
-    bool IsWaiting;    ///< the automat is in its waiting state
-    uint8_t reserved_158[7];
+    uint8_t reserved_156[9];
 };
 MOTION_BLOCK(MC_KQ_AutoCamDwell);

@@ -147,8 +147,6 @@ struct MC_KQ_CamTransition_typ
     uint8_t StartLatch;
     uint8_t EndLatch;
     uint8_t AbortLatch;
-    bool EndIsPending; ///< the drive has an end request that it has not served yet
-    bool IsWaiting;    ///< the automat is in its waiting state
-    uint8_t reserved_244[12];
+    uint8_t reserved_242[14];
 };
 MOTION_BLOCK(MC_KQ_CamTransition);

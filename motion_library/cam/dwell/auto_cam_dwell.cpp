@@ -17,44 +17,30 @@ namespace
 /// What the drive blocks compute.
 namespace section
 {
-constexpr auto end_parameter_set = dfx::cmp::result_value[0];
-constexpr auto not_waiting = dfx::cmp::result_value[1];
+constexpr auto end_parameter_set = dfx::cmp::result_value;
 constexpr auto slave_moves = dfx::mux::output_value_i4;
 constexpr auto leave_now = dfx::logic::result_value[0];
 constexpr auto start_wanted = dfx::logic::result_value[1];
 
-constexpr uint16_t first_and_second_or_third = 0xA8A8;
+constexpr Wire comparator[] = {{dfx::cmp::threshold, 0}, {dfx::cmp::mode, above}};
 
-constexpr Wire comparators[] = {
-    {dfx::cmp::threshold[0], 0},
-    {dfx::cmp::mode[0], above},
-    {dfx::cmp::parid_input[1], Slot::automat_actual_state},
-    {dfx::cmp::threshold[1], 0},
-    {dfx::cmp::mode[1], above},
-};
+constexpr auto events = joined(std::to_array<Wire>({{dfx::logic::parid_input1[0], slave_moves},
+                                                    {dfx::logic::parid_input2[0], end_request},
+                                                    {dfx::logic::mode[0], first_and_second}}),
+                               start_event(1));
 
-constexpr Wire events[] = {
-    {dfx::logic::parid_input1[0], slave_moves},
-    {dfx::logic::parid_input2[0], end_request},
-    {dfx::logic::parid_input3[0], end_request_by_parameter},
-    {dfx::logic::parid_input4[0], one},
-    {dfx::logic::mode[0], first_and_second_or_third},
-    {dfx::logic::parid_input2[1], start_request},
-    {dfx::logic::mode[1], first_or_second},
-};
+constexpr auto writers = request_writers(end_parameter_set, leave_now, slave_moves);
 
-constexpr auto writers = request_writers(end_parameter_set, leave_now, not_waiting);
-
-constexpr DriveBlockRow blocks[] = {{DriveBlockKind::cmp, 2, comparators},
+constexpr DriveBlockRow blocks[] = {{DriveBlockKind::cmp, 1, comparator},
                                     {DriveBlockKind::mux, 1, in_motion},
                                     {DriveBlockKind::evwr, 4, writers},
                                     {DriveBlockKind::var},
                                     {DriveBlockKind::logic, 2, events}};
 
 /// The drive runs its blocks in the order of their creation, and each reads only earlier ones.
-constexpr BlockParameter order[] = {end_request, end_parameter_set,  slave_moves,        dfx::evwr::mode[0],
-                                    leave_now,   dfx::evwr::mode[1], dfx::evwr::mode[2], start_wanted,
-                                    not_waiting, dfx::evwr::mode[3]};
+constexpr BlockParameter order[] = {end_request,        end_parameter_set,  slave_moves,
+                                    dfx::evwr::mode[0], dfx::evwr::mode[1], leave_now,
+                                    dfx::evwr::mode[2], dfx::evwr::mode[3], start_wanted};
 } // namespace section
 
 struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
@@ -96,7 +82,7 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
     {
         for (const BlockParameter instance : section::order)
             blocks.create(list, instance);
-        add_request_sources(block, blocks, list, dfx::cmp::parid_input[0], dfx::logic::parid_input1[1]);
+        add_request_sources(block, blocks, list, dfx::cmp::parid_input, dfx::logic::parid_input1[1]);
     }
 
     static void add_event_sources(const Block& block, AutomatList& automat)

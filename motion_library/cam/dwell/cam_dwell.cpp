@@ -15,14 +15,19 @@ namespace
 {
 
 constexpr auto slave_moves = dfx::mux::output_value_i4;
+constexpr auto not_waiting = dfx::cmp::result_value[2];
 constexpr ExitEvents exit_events = {.first = 0, .runs_backwards = true};
 
 constexpr auto cam_events = exit_events.wires(slave_moves);
-constexpr auto cam_writers = exit_writers(not_waiting);
+constexpr auto cam_writers = exit_writers(not_waiting, slave_moves);
+constexpr auto comparators =
+    joined(cam_comparators, std::to_array<Wire>({{dfx::cmp::parid_input[2], Slot::automat_actual_state},
+                                                 {dfx::cmp::threshold[2], 0},
+                                                 {dfx::cmp::mode[2], above}}));
 
 constexpr DriveBlockRow cam_dwell_blocks[] = {
     {DriveBlockKind::arith, 1, cam_place},
-    {DriveBlockKind::cmp, 3, cam_comparators},
+    {DriveBlockKind::cmp, 3, comparators},
     {DriveBlockKind::mux, 1, in_motion},
     {DriveBlockKind::evwr, 4, cam_writers},
     {DriveBlockKind::var},
@@ -60,6 +65,7 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
 
     static void application(Block& block, const DriveBlocks& blocks, ParameterList& list)
     {
+        blocks.create(list, not_waiting);
         create_exit_blocks(blocks, list);
         add_exit_inputs(block, blocks, list);
     }

@@ -162,11 +162,6 @@ struct Hooks : requests::Hooks<Record, Own>
 
     // ---- Changes while it runs
 
-    static bool holds_start(const Block& block, uint8_t state)
-    {
-        return state == leading_out || (block.EndIsPending && state != waiting);
-    }
-
     static Wish watch(Block& block)
     {
         const Wish wish = Base::watch(block);

@@ -4,8 +4,6 @@
 
 #include "cam/requests/request_coupling.h"
 
-#include <tuple>
-
 namespace motion_library::requests
 {
 
@@ -13,34 +11,21 @@ namespace motion_library::requests
 inline constexpr auto place_in_cam = dfx::arith::result_value_i4;
 inline constexpr auto past_exit = dfx::cmp::result_value[0];
 inline constexpr auto end_parameter_set = dfx::cmp::result_value[1];
-inline constexpr auto not_waiting = dfx::cmp::result_value[2];
 
 inline constexpr Wire cam_place[] = {{dfx::arith::parid_input2, Slot::automat_cam_offset},
                                      {dfx::arith::mode, difference}};
 
-inline constexpr Wire cam_comparators[] = {
-    {dfx::cmp::parid_input[0], place_in_cam},
-    {dfx::cmp::mode[0], at_or_above},
-    {dfx::cmp::threshold[1], 0},
-    {dfx::cmp::mode[1], above},
-    {dfx::cmp::parid_input[2], Slot::automat_actual_state},
-    {dfx::cmp::threshold[2], 0},
-    {dfx::cmp::mode[2], above},
-};
+inline constexpr auto cam_comparators = std::to_array<Wire>({{dfx::cmp::parid_input[0], place_in_cam},
+                                                             {dfx::cmp::mode[0], at_or_above},
+                                                             {dfx::cmp::threshold[1], 0},
+                                                             {dfx::cmp::mode[1], above}});
 
-template <size_t first_count, size_t second_count>
-constexpr auto joined(const std::array<Wire, first_count>& first,
-                      const std::array<Wire, second_count>& second)
-{
-    return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
-}
-
-/// Returns the event writers, with the end requests cleared when `unserved` falls to 0. The event that leaves the cam at
+/// Returns the event writers, with the end request cleared when `unserved` falls to 0. The event that leaves the cam at
 /// once would not do for that: it never comes for a request that is served at the end of a pass.
-constexpr auto exit_writers(BlockParameter unserved)
+constexpr auto exit_writers(BlockParameter unserved, BlockParameter in_a_pass)
 {
-    return joined(request_writers(end_parameter_set, unserved, not_waiting),
-                  std::to_array<Wire>({{dfx::evwr::event_level[1], 0}, {dfx::evwr::event_level[2], 0}}));
+    return joined(request_writers(end_parameter_set, unserved, in_a_pass),
+                  std::to_array<Wire>({{dfx::evwr::event_level[2], 0}}));
 }
 
 /// The three LOGIC blocks that give the automat its events, from the coupling's instance `first` on.
@@ -57,21 +42,19 @@ struct ExitEvents
     constexpr BlockParameter start_parameter_input() const { return dfx::logic::parid_input1[first + 2]; }
 
     /// `may_leave` is 1 while an end request is to be served.
-    constexpr std::array<Wire, 12> wires(BlockParameter may_leave) const
+    constexpr auto wires(BlockParameter may_leave) const
     {
         using namespace dfx::logic;
-        return {{{parid_input1[first], end_request},
-                 {parid_input2[first], end_request_by_parameter},
-                 {parid_input3[first], runs_backwards ? leave_at_cam_end() : past_exit},
-                 {parid_input4[first], may_leave},
-                 {mode[first], first_or_second_not_third_and_fourth},
-                 {parid_input1[first + 1], past_exit},
-                 {parid_input2[first + 1], may_leave},
-                 {parid_input3[first + 1], end_request},
-                 {parid_input4[first + 1], end_request_by_parameter},
-                 {mode[first + 1], first_and_second_and_third_or_fourth},
-                 {parid_input2[first + 2], start_request},
-                 {mode[first + 2], first_or_second}}};
+        return joined(
+            std::to_array<Wire>({{parid_input1[first], end_request},
+                                 {parid_input2[first], runs_backwards ? leave_at_cam_end() : past_exit},
+                                 {parid_input3[first], may_leave},
+                                 {mode[first], first_not_second_and_third},
+                                 {parid_input1[first + 1], end_request},
+                                 {parid_input2[first + 1], past_exit},
+                                 {parid_input3[first + 1], may_leave},
+                                 {mode[first + 1], first_three}}),
+            start_event(first + 2));
     }
 };
 
@@ -114,9 +97,9 @@ struct WithCamExit : Base
         create({end_request, place_in_cam, past_exit, dfx::mux::mode});
         for (int own = 0; own < events.first; ++own)
             create({dfx::logic::mode[own]});
-        create({end_parameter_set, dfx::evwr::mode[0]});
-        create({events.leave_at_cam_end(), events.leave_now(), not_waiting});
-        create({dfx::evwr::mode[1], dfx::evwr::mode[2], events.start_wanted(), dfx::evwr::mode[3]});
+        create({end_parameter_set, dfx::evwr::mode[0], dfx::evwr::mode[1]});
+        create({events.leave_at_cam_end(), events.leave_now()});
+        create({dfx::evwr::mode[2], dfx::evwr::mode[3], events.start_wanted()});
     }
 
     /// Enters what the drive blocks need to know of the block's inputs.

@@ -1,12 +1,14 @@
 /// What the couplings share that are entered and left on request: the two dwell couplings and `MC_KQ_CamTransition`. Their
 /// automat starts at `Enable` and waits in state 0. Start and end requests wait in variables of the drive, which its drive
-/// blocks turn into events and clear again.
+/// blocks turn into events and clear again. So only the drive has to know where its automat is when a request comes: one
+/// that it can't serve yet stays, and the next one takes it back.
 #pragma once
 
 #include "coupling/coupling.h"
 #include "frame/drive_block_modes.h"
 
 #include <array>
+#include <tuple>
 
 namespace motion_library::requests
 {
@@ -24,22 +26,39 @@ enum OwnList : uint8_t
 
 inline constexpr auto start_request = dfx::var::variable0_i2;
 inline constexpr auto end_request = dfx::var::variable0_i4;
-inline constexpr auto end_request_by_parameter = dfx::var::variable1_i4;
 inline constexpr auto never_set = dfx::var::variable2_i4;
 
-/// The event writers. The first notes an end request of a parameter, the next two clear both end requests when one is
-/// served, and the last clears the start request while the automat is not waiting.
-constexpr std::array<Wire, 13> request_writers(BlockParameter end_parameter_set, BlockParameter end_served,
-                                               BlockParameter not_waiting)
+/// Returns the wires of both tables.
+template <size_t first_count, size_t second_count>
+constexpr auto joined(const std::array<Wire, first_count>& first,
+                      const std::array<Wire, second_count>& second)
+{
+    return std::apply([](auto... wires) { return std::array{wires...}; }, std::tuple_cat(first, second));
+}
+
+/// The event writers. The first two do for a parameter what an end request of the block does; the others clear a request that
+/// has been served. A start request has been when a pass begins, and not before: one that comes in the lead-out stays.
+constexpr std::array<Wire, 12> request_writers(BlockParameter end_parameter_set, BlockParameter end_served,
+                                               BlockParameter in_a_pass)
 {
     using namespace dfx::evwr;
     // clang-format off
-    return {{{parid_event_input[0], end_parameter_set}, {parid_input[0], one},  {parid_output_value[0], end_request_by_parameter},
-             {parid_event_input[1], end_served},        {parid_input[1], zero}, {parid_output_value[1], end_request},
-             {parid_event_input[2], end_served},        {parid_input[2], zero}, {parid_output_value[2], end_request_by_parameter},
-             {parid_event_input[3], not_waiting},       {parid_input[3], zero}, {parid_output_value[3], start_request},
-             {mode[3], while_event_lasts}}};
+    return {{{parid_event_input[0], end_parameter_set}, {parid_input[0], zero}, {parid_output_value[0], start_request},
+             {parid_event_input[1], end_parameter_set}, {parid_input[1], one},  {parid_output_value[1], end_request},
+             {parid_event_input[2], end_served},        {parid_input[2], zero}, {parid_output_value[2], end_request},
+             {parid_event_input[3], in_a_pass},         {parid_input[3], zero}, {parid_output_value[3], start_request}}};
     // clang-format on
+}
+
+/// Returns the wires of the LOGIC block that gives the automat its start event; its first input is for a parameter. The automat
+/// forgets an event at each change of state. So the block negates its own result while a start request waits: that rises in
+/// every second cycle.
+constexpr std::array<Wire, 3> start_event(uint8_t instance)
+{
+    using namespace dfx::logic;
+    return {{{parid_input2[instance], start_request},
+             {parid_input3[instance], result_value[instance]},
+             {mode[instance], first_or_with_second_not_third}}};
 }
 
 inline constexpr uint16_t start_states[] = {state_standstill};
@@ -64,7 +83,6 @@ constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, ui
 ///     static uint16_t convert_all(Block&);                        // the inputs that an update takes over
 ///     static RequestShadow& shadow(const Block&);
 ///     static int32_t start_interval(const Block&);
-///     static bool holds_start(const Block&, uint8_t state);       // whether the drive would forget a start behind an end
 ///     static void add_event_sources(const Block&, AutomatList&);
 ///     static void add_states(const Block&, AutomatList&);         // with `add_entry`
 template <class Record, class Own>
@@ -81,7 +99,6 @@ struct Hooks : CouplingHooks<Record>
         block.UpdateLatch = 0;
         block.StartLatch = 0;
         block.EndLatch = 0;
-        block.EndIsPending = false;
         block.StartParIDLatch = start_par_id;
         block.EndParIDLatch = end_par_id;
     }
@@ -155,50 +172,33 @@ struct Hooks : CouplingHooks<Record>
 
         Own::add_states(block, automat);
 
-        if (Own::shadow(block).used != 0) { // a coupling that was aborted has sent no halt
-            const DriveBlocks blocks = Own::drive_blocks(block);
-            clear_requests(blocks, automat.list());
-            blocks.set(automat.list(), end_request_by_parameter, 0);
-        }
+        if (Own::shadow(block).used != 0) // a coupling that was aborted has sent no halt
+            clear_requests(Own::drive_blocks(block), automat.list());
         automat.command(ncSTART);
         return 0;
     }
 
-    /// An end request is served once the slave waits again. One that finds it waiting counts for the next pass.
-    static void follow_end(Block& block)
-    {
-        const bool waits = actual_state(block) == waiting;
-        if (waits && !block.IsWaiting)
-            block.EndIsPending = false;
-        block.IsWaiting = waits;
-    }
-
     static Wish watch(Block& block)
     {
-        follow_end(block);
         if (edge::waits(block.UpdateLatch)) {
             const uint16_t error = Own::convert_all(block);
             return error != 0 ? Wish::halt(error) : Wish::list(update);
         }
-        return watch_commands(block);
-    }
-
-    /// A start behind an end waits until the drive takes it, and an end behind that start waits with it.
-    static Wish watch_commands(const Block& block)
-    {
-        const bool starts = edge::waits(block.StartLatch);
-        if (starts ? !Own::holds_start(block, actual_state(block)) : edge::waits(block.EndLatch))
+        if (edge::waits(block.StartLatch) || edge::waits(block.EndLatch))
             return Wish::list(commands, ListKind::movement_no_shadows);
         return {};
     }
 
+    /// Each request takes back the one before it, so an end behind a start gets a list of its own.
     static void add_commands(const Block& block, ParameterList& list)
     {
         const DriveBlocks blocks = Own::drive_blocks(block);
-        blocks.set(list, end_request, edge::waits(block.EndLatch) ? 1 : 0);
         if (edge::waits(block.StartLatch)) {
-            blocks.set(list, end_request_by_parameter, 0); // it may have found the slave waiting
+            blocks.set(list, end_request, 0);
             blocks.set(list, start_request, 1);
+        } else {
+            blocks.set(list, start_request, 0);
+            blocks.set(list, end_request, 1);
         }
     }
 
@@ -207,10 +207,8 @@ struct Hooks : CouplingHooks<Record>
         Own::shadow(block).used = 1;
         if (wanted == update)
             edge::take(block.UpdateLatch);
-        if (wanted == commands) {
-            edge::take(block.StartLatch);
-            block.EndIsPending = edge::take(block.EndLatch);
-        }
+        if (wanted == commands && !edge::take(block.StartLatch))
+            edge::take(block.EndLatch);
     }
 
     static void halt(Block& block, AutomatList& automat)

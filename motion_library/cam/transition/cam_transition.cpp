@@ -71,7 +71,7 @@ constexpr auto events =
            exit_events.wires(in_cam_part));
 
 /// An end request is served when the automat has left its passes, be it at the exit position or at the end of the cam.
-constexpr auto writers = exit_writers(in_a_pass);
+constexpr auto writers = exit_writers(in_a_pass, in_a_pass);
 
 /// Its derivative part is the speed of a `MasterParID`.
 constexpr Wire speed_meter[] = {{dfx::pid::gain_factor, 1.0F},
@@ -80,7 +80,7 @@ constexpr Wire speed_meter[] = {{dfx::pid::gain_factor, 1.0F},
                                 {dfx::pid::parid_enable_input, one}};
 
 constexpr DriveBlockRow transition_blocks[] = {{DriveBlockKind::arith, 1, cam_place},
-                                               {DriveBlockKind::cmp, 3, cam_comparators},
+                                               {DriveBlockKind::cmp, 2, cam_comparators},
                                                {DriveBlockKind::mux, 1, pass_selector},
                                                {DriveBlockKind::evwr, 4, writers},
                                                {DriveBlockKind::var},
@@ -408,12 +408,6 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         block.DriveMasterFactor = automatic_factor(block);
         block.NewGap.Master = block.DriveMasterInterval - cam_length(block);
         return block.DriveMasterFactor != old ? Wish::list(new_factor) : Wish{};
-    }
-
-    /// The automat takes one in the lead-out too.
-    static bool holds_start(const Block& block, uint8_t state)
-    {
-        return block.EndIsPending && state != waiting && state != leading_out;
     }
 
     static Wish watch(Block& block)

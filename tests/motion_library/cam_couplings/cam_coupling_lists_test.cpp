@@ -170,7 +170,7 @@ TEST_F(CamInLists, RefusesInputsThatGiveNoCoupling)
 class TransitionLists : public CamCouplingLists<MC_KQ_CamTransition_typ, MC_KQ_CamTransition>
 {
 protected:
-    static constexpr int enter_variable = 0x8847, leave_variable = 0x8807, leave_by_parameter = 0x880F;
+    static constexpr int enter_variable = 0x8847, leave_variable = 0x8807;
 
     TransitionLists() : CamCouplingLists(360)
     {
@@ -202,14 +202,15 @@ TEST_F(TransitionLists, TheAutomaticFactorFollowsTheSpeed)
     EXPECT_FALSE(block.ParametersUpdated);
 }
 
-TEST_F(TransitionLists, RequestsOfOneCallAreSentOnceAndAnUpdateWithoutAChangeNotAtAll)
+TEST_F(TransitionLists, RequestsOfOneCallAreSentInTurnAndAnUpdateWithoutAChangeNotAtAll)
 {
     enable();
     manager.lists.clear();
     block.EnterCam = block.LeaveCam = block.UpdateParameters = true;
     run();
-    ASSERT_EQ(manager.lists.size(), 1U);
-    EXPECT_EQ(last_list(), (Entries{{leave_variable, 1}, {leave_by_parameter, 0}, {enter_variable, 1}}));
+    ASSERT_EQ(manager.lists.size(), 2U);
+    EXPECT_EQ(entries_of(manager.lists[0]), (Entries{{leave_variable, 0}, {enter_variable, 1}}));
+    EXPECT_EQ(last_list(), (Entries{{enter_variable, 0}, {leave_variable, 1}}));
     EXPECT_TRUE(block.ParametersUpdated);
 }
 

@@ -23,8 +23,7 @@ protected:
         call(MC_KQ_CamDwell, dwell);
     }
 
-    static constexpr int start_variable = 0x8847, end_variable = 0x8807, end_by_parameter = 0x880F,
-                         exit_position = 0x920D;
+    static constexpr int start_variable = 0x8847, end_variable = 0x8807, exit_position = 0x920D;
 
     MC_KQ_CamDwell_typ dwell{.Master = &vax,
                              .Slave = &axis,
@@ -45,7 +44,7 @@ TEST_F(DwellLists, TheDriveBlocksAreCreatedOnce)
 {
     enable();
     ASSERT_EQ(manager.lists.size(), 3U) << "cyclic reads, drive blocks, program";
-    EXPECT_EQ(manager.lists[1].entries.size(), 61U);
+    EXPECT_EQ(manager.lists[1].entries.size(), 58U);
     const SentList program = manager.lists[2];
     EXPECT_EQ(program.entries.size(), 131U);
     for (const auto& [parameter, value] : Entries{{194, 255},
@@ -87,7 +86,7 @@ TEST_F(DwellLists, PulsesDuringAListAreServedInTurn)
     dwell.EndCoupling = false;
     call(MC_KQ_CamDwell, dwell);
 
-    ASSERT_EQ(manager.lists.size(), 2U);
+    ASSERT_EQ(manager.lists.size(), 3U);
     EXPECT_EQ(
         entries_of(manager.lists[0]),
         // The free set gets the new passes with their dwell, and then the old dwell and the start lead there.
@@ -99,7 +98,8 @@ TEST_F(DwellLists, PulsesDuringAListAreServedInTurn)
                  {515, 6},  {508, 1},  {515, 6}, {507, 2},
                  {508, 0},  {515, 6},  {508, 1}, {515, 6},
                  {507, 0},  {508, 0},  {515, 5}, {exit_position, real(150)}}));
-    EXPECT_EQ(last_list(), (Entries{{end_variable, 1}, {end_by_parameter, 0}, {start_variable, 1}}));
+    EXPECT_EQ(entries_of(manager.lists[1]), (Entries{{end_variable, 0}, {start_variable, 1}}));
+    EXPECT_EQ(last_list(), (Entries{{start_variable, 0}, {end_variable, 1}}));
     EXPECT_FALSE(dwell.ParametersUpdated);
 }
 

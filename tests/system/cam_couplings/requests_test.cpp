@@ -5,6 +5,7 @@
 
 #include "cam_dwell.h"
 #include "cam_transition.h"
+#include "parid_access.h"
 
 namespace cam_couplings::requests
 {
@@ -64,6 +65,28 @@ struct Line : CamMachine<Block>
             this->pulse(which == 'S' ? block.StartCoupling : block.EndCoupling);
     }
 
+    /// Asks for an end by a parameter of the slave's drive that nothing else uses.
+    void use_end_parameter()
+    {
+        this->disable();
+        if constexpr (requires { block.LeaveCamParID; })
+            block.LeaveCamParID = end_parameter;
+        else
+            block.EndCouplingParID = end_parameter;
+        this->enable();
+    }
+    void request_end_by_parameter()
+    {
+        for (int32_t value : {1, 0}) {
+            MC_KQ_WriteParID_typ write{.Axis = slave,
+                                       .ParID = end_parameter,
+                                       .DataAddress = &value,
+                                       .DataType = parameter_type_code::dint};
+            ASSERT_EQ(execute_to_result(plc, write), 0);
+        }
+    }
+    static constexpr uint16_t end_parameter = parid::vax_automat_trigger1_delay_time;
+
     void go_to(int place)
     {
         ASSERT_TRUE(this->until([&] { return master.position() % interval < 3; }));
@@ -108,6 +131,43 @@ TYPED_TEST(Requests, TheLastStartOrEndCounts)
             line.plc.cycles(500);
             ASSERT_EQ(line.next_stroke(), requests.ends_with('S') ? 3 : 0) << requests << " at " << place;
         }
+    }
+    EXPECT_EQ(line.block.ErrorID, 0);
+}
+
+TYPED_TEST(Requests, AnEndTakesBackAStartThatWaitsForTheEndOfTheLeadOut)
+{
+    Line<TypeParam> line;
+    for (const int place : {10, 40}) { // before the lead-out position
+        line.request('S');
+        line.plc.cycles(400);
+        line.go_to(place);
+        for (const char each : {'E', 'S', 'E'}) {
+            line.request(each);
+            line.plc.cycles(5);
+        }
+        line.go_to(0);
+        ASSERT_EQ(line.next_stroke(), 0) << place;
+    }
+    EXPECT_EQ(line.block.ErrorID, 0);
+}
+
+TYPED_TEST(Requests, AStartBehindTheEndOfAParameterIsServed)
+{
+    Line<TypeParam> line;
+    line.choose(line.most_parts);
+    line.use_end_parameter();
+    for (int place = 0; place < 2 * part; place += 10) {
+        line.request('S');
+        line.plc.cycles(400);
+        line.go_to(place);
+        line.request_end_by_parameter();
+        line.request('S');
+        line.plc.cycles(600);
+        ASSERT_EQ(line.next_stroke(), line.most_parts) << place;
+        line.request_end_by_parameter();
+        line.plc.cycles(600);
+        ASSERT_EQ(line.next_stroke(), 0) << place;
     }
     EXPECT_EQ(line.block.ErrorID, 0);
 }
