@@ -164,7 +164,8 @@ struct Sets : TwoSets<Sets, passes>
             {{both_next, at_once, state_of(set, has_lead_in(mode) ? leading_in : repeating)},
              {signal_1, at_state_end, waiting},
              {start_position, at_once, waiting},
-             {signal_2, at_once, end}});
+             {signal_2, at_once, end},
+             {signal_3, at_once, waiting}});
         automat.set(aut::start_state, starts_directly(mode) ? state_of(set, repeating) : waiting);
     }
 
@@ -194,6 +195,15 @@ void add_start_conditions(const Block& block, AutomatList& automat)
     if (starts_directly(kept.Mode))
         return;
     automat.set(aut::start_position, next_start(block)).set(aut::start_interval, kept.Period);
+}
+
+/// Returns whether the coupling can begin at other positions of the master than the drive knows.
+bool moves_grid(const Block& block)
+{
+    const int32_t period = block.Internal.Period;
+    const CamAutParShadow& drive = Sets::drive_of(block);
+    const int32_t way = next_start(block) - drive.startPosition; // wraps
+    return !starts_directly(block.Internal.Mode) && (drive.startInterval != period || way % period != 0);
 }
 
 /// Returns how far into the cam the master's value is.
@@ -275,10 +285,17 @@ void add_program(const Block& block, AutomatList& automat)
 
 void add_update(const Block& block, AutomatList& automat)
 {
+    // A slave that waits for a start position that moves does not set off before it has the whole update.
+    const AutomatStatus status = status_of(block);
+    const bool waits_anew = status.runs() && status.state == waiting && moves_grid(block);
+    if (waits_anew)
+        automat.reset_signals(enter_signal);
     add_start_conditions(block, automat);
     Sets::add_compensations(block, automat);
     Sets::update(block, automat);
     add_exit_inputs(block, drive_blocks_of(block), automat.list());
+    if (waits_anew)
+        automat.set_signals(enter_signal | new_grid_signal);
 }
 
 void add_stay(const Block& block, AutomatList& automat) { Sets::stay(block, automat); }

@@ -27,6 +27,8 @@ inline constexpr uint8_t state_count = 7;
 
 inline constexpr uint8_t enter_signal = automat_signal::signal_1;
 inline constexpr uint8_t leave_at_cam_end_signal = automat_signal::signal_2;
+/// Has a slave that waits for its start look for the start position anew.
+inline constexpr uint8_t new_grid_signal = automat_signal::signal_3;
 /// Ends a direct coupling; any other one gets it from the drive blocks, at the lead-out position.
 inline constexpr uint8_t leave_now_signal = automat_signal::signal_4;
 

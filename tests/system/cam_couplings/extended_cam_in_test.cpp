@@ -349,6 +349,31 @@ TEST(ExtendedCamIn, AnUpdateCountsFromTheNextPassAndAWrongOneHalts)
     EXPECT_EQ(m.state_of(m.slave), plcopen_state::standstill);
 }
 
+TEST(ExtendedCamIn, AnUpdateMovesTheStartOfASlaveThatWaitsForIt)
+{
+    const struct
+    {
+        const char* name;
+        float start_position;
+        int master_factor;
+        int start;
+    } rows[] = {{"another place", 1300, 1, 1300}, {"another period", 0, 3, 3000}, {"nothing", 1000, 1, 1000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        Machine m(plain);
+        m.enable();
+        m.slave_at(100);
+        m.command(m.block.StartCoupling);
+        m.slave_at(200);
+        m.block.MasterStartPosition = row.start_position;
+        m.block.MasterFactor = row.master_factor;
+        m.update();
+        EXPECT_SLAVE_AT(m, row.start - 10, 0);
+        EXPECT_SLAVE_AT(m, row.start + 200 * row.master_factor, 52);
+        m.expect_no_trouble();
+    }
+}
+
 TEST(ExtendedCamIn, AHaltedCouplingIsRestartedWhereItWas)
 {
     Machine m(plain);
