@@ -112,8 +112,8 @@ struct MC_KQ_CamIn_typ
         float ExitPosition;
         float LeadInShift;
         bool HasPassStart;
-        bool WasInCam;       ///< in the last call
-        bool StartWasSignal; ///< the last list has asked an automat that was running to enter the cam again
+        bool WasInCam;          ///< in the last call
+        bool StartWasSignal;    ///< a running automat has been asked to enter the cam again
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;
         bool EnableFell;

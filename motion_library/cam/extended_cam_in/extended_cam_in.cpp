@@ -268,9 +268,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
         const bool has_ended = has_slave(block) && !status.runs();
         const bool called_off = has_ended && edge::take(kept.EndLatch);
         const bool ends_first = is_in(status, leading_out) && !leads_in_from_lead_out(block);
-        const bool signalled = std::exchange(kept.StartWasSignal, false);
-        if (signalled && !called_off && (status.status == automat_status::stopped || ends_first))
-            kept.StartLatch |= edge::waiting; // the signal came too late
+        // The signal may have come too late, or an update has given the lead-out another way.
+        if (kept.StartWasSignal && !called_off && (status.status == automat_status::stopped || ends_first))
+            kept.StartLatch |= edge::waiting;
+        kept.StartWasSignal = kept.StartWasSignal && is_in(status, leading_out) && !ends_first;
         if (has_ended)
             return {.what = coupling::moves(*kept.SlaveLatch) ? Wish::For::nothing : Wish::For::rest};
         const bool starts = edge::waits(kept.StartLatch) && !ends_first;
@@ -306,7 +307,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         auto& kept = block.Internal;
         kept.HasMasterValue = false;
         kept.UpdateIsConverted = wanted == stay;
-        kept.StartWasSignal = wanted == start && has_slave(block);
+        kept.StartWasSignal = wanted == start ? has_slave(block) : kept.StartWasSignal && wanted != finish;
         switch (wanted) {
         case update: edge::take(kept.UpdateLatch); break;
         case start: edge::take(kept.StartLatch); break;

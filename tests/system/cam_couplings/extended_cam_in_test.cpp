@@ -374,6 +374,25 @@ TEST(ExtendedCamIn, AnUpdateMovesTheStartOfASlaveThatWaitsForIt)
     }
 }
 
+TEST(ExtendedCamIn, AStartInTheLeadOutOutlastsAnUpdate)
+{
+    Machine m(led);
+    m.block.LeadOutMasterDistance = 800; // the lead-in could follow at once, but not with the new cam
+    m.block.LeadOutSlaveDistance = 200;
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1500);
+    m.command(m.block.EndCoupling);
+    m.slave_at(2100);
+    EXPECT_TRUE(m.block.InLeadOut);
+    m.command(m.block.StartCoupling);
+    m.block.MasterFactor = 2;
+    m.update();
+    EXPECT_SLAVE_AT(m, 4700, 50 + 500 + 200);
+    EXPECT_SLAVE_AT(m, 5400, 750 + 50 + 100);
+    m.expect_no_trouble();
+}
+
 TEST(ExtendedCamIn, AHaltedCouplingIsRestartedWhereItWas)
 {
     Machine m(plain);
