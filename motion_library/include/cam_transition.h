@@ -32,10 +32,10 @@ inline constexpr uint16_t by_speed = 1;
 /// error shows, the slave is halted at its limit of deceleration.
 ///
 /// An update counts from the next pass when it comes in the cam, and from the next but one when it comes in the transition
-/// in front of that. It does not move the start of the lead-in: for another `MasterStartPosition` or `LeadInMasterDistance`,
-/// enable the block anew. With transitions every pass begins in its interval as before; the stretched cam has to stay shorter
-/// than the interval then, also with the automatic factor. A master that runs back takes the slave no further than to the
-/// start of its pass.
+/// in front of that. It does not move the start positions for which a slave waits: for another `MasterStartPosition`,
+/// `LeadInMasterDistance` or `MasterInterval` of those, enable the block anew. With transitions every pass begins in its
+/// interval as before; the stretched cam has to stay shorter than the interval then, also with the automatic factor. A master
+/// that runs back takes the slave no further than to the start of its pass.
 ///
 /// On its first use for a slave the block takes four of the eight event writers of that drive channel for good, as each of
 /// the dwell couplings does. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.
