@@ -177,7 +177,7 @@ struct MC_KQ_InitAutPar_typ
 MOTION_BLOCK(MC_KQ_InitAutPar);
 
 /// Writes one state without its events. Its entry distance becomes 0. The limits of its compensation stay as they are unless
-/// `CompLimits` is 1.
+/// `CompLimits` is 1. While the automat runs, factors and distances take effect together at the next change of state.
 struct MC_KQ_InitAutState_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAutState";

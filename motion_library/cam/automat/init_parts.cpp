@@ -107,7 +107,10 @@ Step send(BlockCall<MC_KQ_InitAutState_typ>& call, MC_KQ_InitAutState_typ& block
         return call.fail(error::init_axis_coupling_active);
     CamAutState_typ state = {.MasterParID = block.MasterParIDLatch};
     std::memcpy(&state, block.StateLatch, sizeof(block.StateLatch));
-    DataWriter writer(automat, {block.MasterLatch, block.SlaveLatch}, axis_state == state_cam_automat);
+    const bool runs = axis_state == state_cam_automat;
+    DataWriter writer(automat, {block.MasterLatch, block.SlaveLatch}, runs);
+    if (runs && !automat.is_locked()) // a pass may begin between any two of the values
+        automat.begin_change(automat_lock::until_next_state);
     writer.choose(block.StateIndexLatch, state);
     automat.enter_indices();
     if (block.StateIndexLatch != 0) {
@@ -123,6 +126,7 @@ Step send(BlockCall<MC_KQ_InitAutState_typ>& call, MC_KQ_InitAutState_typ& block
         if (state.CompLimits > 1 || !writer.all_converted())
             return call.fail(error::input_parameter_invalid);
     }
+    automat.end_change();
     return send_data(call, automat.list(), waiting, changes_parts(call.object()), [] {});
 }
 

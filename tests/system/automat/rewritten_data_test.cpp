@@ -261,6 +261,31 @@ TEST_F(RewrittenAutomat, ALockCountsForTheRecordThatComesWithIt)
     EXPECT_EQ(slave.position(), 2000 + 500);
 }
 
+/// In each pass the slave is twice or three times as fast as its master. A mixture of both would be slower or faster.
+TEST_F(RewrittenAutomat, AStateThatIsWrittenWhileItRunsChangesFromPassToPass)
+{
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    run_at(master, 1000);
+    plc.cycles(100);
+    MC_KQ_InitAutState_typ state = {
+        .Master = master, .Slave = slave, .StateIndex = 1, .CamDataIndex = cam_index::line};
+    use(state);
+    for (int round = 0; round < 40; ++round) {
+        ASSERT_TRUE(until([&] { return (master.position() - 100) % 500 == 499 - round / 2; }));
+        const bool short_pass = round % 2 == 0;
+        state.MasterFactor = short_pass ? 500 : 1000;
+        state.SlaveFactor = short_pass ? 1500 : 2000;
+        raise(state.Execute);
+        for (int part = 0; part < 20; ++part) {
+            const int from = slave.position();
+            plc.cycles(100);
+            ASSERT_NEAR(slave.position() - from, 250, 60) << "round " << round;
+        }
+        ASSERT_TRUE(state.Done) << state.ErrorID;
+    }
+}
+
 TEST_F(RewrittenAutomat, WhatWaitsForAnActionIsInForceWhenItIsWrittenAgainWithoutALock)
 {
     ASSERT_EQ(write_data(), 0);
