@@ -306,7 +306,7 @@ TEST(ParameterTable, GivesItsParametersOneByOne)
 {
     TableReader table{R"(<DraxisParameters><Group Name="Motor"><Sub> <Parameter ID="976" Value="4" /> </Sub>
         <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" />
-        <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Group/>
+        <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Unit Value="mm" />
         <!-- <Parameter ID="161" Value="1" /> --> <!-- </Group> --> <Group Name="in/>out"></Group>
         <Parameter Value='text' ID=" 0882 "></Parameter> </DraxisParameters>
         <!-- <Parameter ID="1" Value="1" /> isn't in the table -->)" +

@@ -95,8 +95,10 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {
-            const bool is_group = !std::strchr(element, '=') && !has_attribute(reader.scan, "Value");
-            if (!is_group) // but a parameter with a slip in its name, or without a blank behind it
+            // A slip in the name, or no blank behind it, would lose a parameter.
+            const bool is_parameter = std::strchr(element, '=') || (has_attribute(reader.scan, "ID") &&
+                                                                    has_attribute(reader.scan, "Value"));
+            if (is_parameter)
                 return refuse(error::table_id_attribute_missing, reader.count + 1);
             if (++reader.depth > deepest_group)
                 return refuse(error::table_nested_too_deep, deepest_group);
