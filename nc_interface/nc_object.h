@@ -123,7 +123,8 @@ struct nc_axis_record
     uint32_t general_status;      ///< last seen, see general_status
     uint8_t error_reading_off;    ///< the manager does not read errors from the drive
     uint8_t override_off;         ///< bit 0 switched off by `NcManCtrl`, bit 1 autotuning runs
-    uint8_t reserved_42[2];
+    uint8_t override_refused;     ///< by the drive, for the sake of the movement that ran
+    uint8_t reserved_43;
     ParDataObjRequest* sequence;    ///< parameter sequence being initialised
     uint8_t sequence_busy;          ///< slot of the sequence is taken
     uint8_t sequence_starting;      ///< the drive has not reported the start yet

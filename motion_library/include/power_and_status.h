@@ -76,6 +76,10 @@ MOTION_BLOCK(MC_Reset);
 
 /// Scales speed and acceleration of all movements. The factors stay when `Enable` falls; of several blocks, the last
 /// call counts.
+///
+/// A factor that would take the running movement beyond its speed limit is refused by the drive: 5026 in the axis's error list.
+/// It then holds from the next movement on. A movement to a target keeps its speed for the way back, too, so it needs room in
+/// both directions.
 struct MC_SetOverride_typ
 {
     static constexpr auto exported_name = "MC_SetOverride";

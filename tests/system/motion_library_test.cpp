@@ -103,6 +103,57 @@ TEST_F(MotionBlocks, AnOverrideAboveOneKnowsNothingOfEarlierMoves)
     }
 }
 
+/// Its speed limits are 1000 forwards and 600 backwards.
+class SlowBackwards : public HomedAxis
+{
+protected:
+    SlowBackwards()
+        : HomedAxis({.parameters = [](DRX40AXIS_typ& start) {
+              start.limits.speed_pos = start.basis_move.speed_pos = 1000;
+              start.limits.speed_neg = start.basis_move.speed_neg = 600;
+          }})
+    {}
+};
+
+/// The drive refuses it for the sake of the movement that runs. The next one may be slower.
+TEST_F(SlowBackwards, AnOverrideThatWasRefusedHoldsForTheNextMovement)
+{
+    MC_MoveVelocity_typ run{.Axis = &axis, .Velocity = 800, .Acceleration = 50'000, .Deceleration = 50'000};
+    MC_SetOverride_typ override{.Axis = &axis, .VelFactor = 1, .AccFactor = 1, .Enable = true};
+    use(run);
+    use(override);
+    run.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return run.InVelocity; }, 5s)) << run.ErrorID;
+    override.VelFactor = 2;
+    plc.run(100ms);
+    EXPECT_EQ(axis.message.shown.number, error::move_exceeds_speed_limit);
+    EXPECT_NEAR(axis.status.speed, 800, 1);
+
+    run.Execute = false;
+    plc.cycles(2, 2);
+    run.Velocity = 300;
+    run.Execute = true;
+    plc.run(100ms);
+    EXPECT_NEAR(axis.status.speed, 600, 1);
+    EXPECT_EQ(axis.message.errors, 1);
+}
+
+TEST_F(SlowBackwards, AJogForwardsHasRoomForAnOverride)
+{
+    MC_KQ_JogVelocity_typ jog{.Axis = &axis,
+                              .Velocity = 400,
+                              .Acceleration = 50'000,
+                              .Deceleration = 50'000,
+                              .Enable = true,
+                              .JogPositive = true};
+    MC_SetOverride_typ override{.Axis = &axis, .VelFactor = 2, .AccFactor = 1, .Enable = true};
+    use(jog);
+    use(override);
+    EXPECT_TRUE(plc.run_until([&] { return std::abs(axis.status.speed - 800) < 1; }, 1s))
+        << axis.status.speed;
+    EXPECT_EQ(axis.message.errors, 0);
+}
+
 TEST_F(MotionBlocks, AxisStopsWhenSwitchedOffInAMovement)
 {
     use(move);

@@ -51,6 +51,8 @@ void add_limits(ParameterList& list, const DRX40AXIS_typ& axis, const EventStart
         const MovementValues limits = limits_in_force(axis);
         list.set(par_id(object, Slot::speed_pos), std::clamp(start.speed, 0.0F, limits.speedPos));
         list.set(par_id(object, Slot::speed_neg), std::clamp(start.speed, 0.0F, limits.speedNeg));
+    } else if (starts_at_speed(start)) {
+        limit_unused_speed(list, object, start.command == Slot::start_negative);
     } else {
         add_speeds_to_target(list, object, values);
     }

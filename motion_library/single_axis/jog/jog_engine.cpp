@@ -283,7 +283,10 @@ Step start(Jog& jog)
         return jog.aborted();
     if (jog.has_limits() && !find_limit(jog))
         return jog.fail(error::input_parameter_invalid);
-    add_speeds_to_target(list, object, values);
+    if (jog.has_target())
+        add_speeds_to_target(list, object, values);
+    else
+        limit_unused_speed(list, object, block.NegativeLatch);
     add_accelerations(list, object, values);
     if (state == state_torque_control)
         leave_torque_control(list, jog.axis(), block.DriveDeceleration);

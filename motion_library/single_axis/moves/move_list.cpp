@@ -19,13 +19,6 @@ bool moves_negative(const Move& move)
     return direction_of_speed(move.axis(), move.block.Direction) == move_direction::negative;
 }
 
-/// A void shadow may stand for any value.
-bool may_exceed(float shadow, float limit) { return !(shadow <= limit); }
-
-/// The drive refuses an override that would take either speed beyond its limit. So the speed that a movement does not need
-/// leaves room for it.
-constexpr float highest_override = 2;
-
 void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
 {
     McObj& object = move.object();
@@ -46,11 +39,8 @@ void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
             set_pos(std::min(values.speedPos, limit_pos));
         else
             set_neg(std::min(values.speedNeg, limit_neg));
-    } else if (moves_negative(move)) {
-        if (limit_pos == 0 || may_exceed(shadow.shadowSpeedPos, limit_pos / highest_override))
-            set_pos(limit_pos / highest_override);
-    } else if (limit_neg == 0 || may_exceed(shadow.shadowSpeedNeg, limit_neg / highest_override)) {
-        set_neg(limit_neg / highest_override);
+    } else {
+        limit_unused_speed(list, object, moves_negative(move));
     }
 }
 

@@ -31,6 +31,16 @@ void add_speeds_to_target(ParameterList& list, McObj& object, const MovementValu
                      shadow.shadowSpeedNeg);
 }
 
+void limit_unused_speed(ParameterList& list, McObj& object, bool moves_negative)
+{
+    constexpr float highest_override = 2;
+    const float limit = (moves_negative ? object.speedLimitPos : object.speedLimitNeg) / highest_override;
+    float& last_sent = moves_negative ? object.shadow.shadowSpeedPos : object.shadow.shadowSpeedNeg;
+    if (limit == 0 || may_exceed(last_sent, limit))
+        list.set_changed(par_id(object, moves_negative ? Slot::speed_pos : Slot::speed_neg), limit,
+                         last_sent);
+}
+
 void add_accelerations(ParameterList& list, McObj& object, const MovementValues& values)
 {
     MovementShadows& shadow = object.shadow;

@@ -7,6 +7,9 @@
 namespace motion_library
 {
 
+/// Returns whether a value that the drive has may be above a limit. A void shadow may stand for any value.
+inline bool may_exceed(float shadow, float limit) { return !(shadow <= limit); }
+
 /// Returns the value of a start parameter that takes a speed.
 StartValue start_speed(float speed, uint8_t mode = 0);
 
@@ -16,6 +19,9 @@ uint8_t direction_of_speed(const DRX40AXIS_typ&, uint8_t direction);
 
 /// Adds the speeds of a movement to a target; 0 for a direction that the axis must not take.
 void add_speeds_to_target(ParameterList&, McObj&, const MovementValues&);
+/// Leaves room for an override in the speed that a movement at a speed does not need: the drive refuses one that would take
+/// either speed beyond its limit.
+void limit_unused_speed(ParameterList&, McObj&, bool moves_negative);
 void add_accelerations(ParameterList&, McObj&, const MovementValues&);
 
 /// Notes the target that the axis is on its way to: the next distance counts from it.

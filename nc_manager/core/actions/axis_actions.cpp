@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 namespace nc_manager
 {
@@ -136,6 +137,9 @@ bool begin_movement(const action_call& call, axis_movement shown)
     status.started &= ~own;
     save_movement(call.object);
     axis_of(call).movement = shown;
+    if (std::exchange(call.object.axis_record->override_refused, 0) !=
+        0) // this movement may be slow enough for it
+        forget_sent_override(*call.object.axis_record);
     return true;
 }
 
