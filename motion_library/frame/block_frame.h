@@ -266,6 +266,8 @@ public:
     /// Returns whether a command or a stop has been served that is later than the block's trigger. As long as the block has the
     /// axis, that command may yet come to nothing.
     bool overtaken() const { return is_overtaken(object(), trigger_mark()); }
+    /// Returns whether the trigger had to wait, and no other command or stop has been served since it came.
+    bool comes_last() const { return is_later(moment_of(object(), trigger_mark()), object().lastServed); }
     /// Returns the mark of the moment when the trigger came, or 0.
     uint8_t trigger_mark() const
     {
@@ -450,6 +452,7 @@ private:
     void clear_outputs(bool beside_done = false);
     /// Writes the outputs of a working block. It may show an error for as long as its cause lasts, by setting `ErrorNumber`.
     void show_work();
+    void replace_result();
     void end();
 
     /// A block that comes back to idle again and again goes on in its next call.

@@ -59,6 +59,16 @@ constexpr bool trigger_of(const Block& block)
         return block.Enable;
 }
 
+/// Returns whether the input that starts the block's movement is set.
+template <class Block>
+constexpr bool wants_to_move(const Block& block)
+{
+    if constexpr (requires { block.JogPositive; })
+        return block.Enable && block.JogPositive != block.JogNegative;
+    else
+        return trigger_of(block);
+}
+
 /// Returns the input that names the axis which the block works on.
 template <HasAxis Block>
 constexpr DRX40AXIS_typ* axis_input_of(const Block& block)

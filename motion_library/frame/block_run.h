@@ -89,7 +89,7 @@ inline void BlockCall<Block>::end_call()
         show_work();
     else
         end();
-    if (HasExecute<Block> ? !block.Busy && !edge_waits() : !trigger_of(block))
+    if (HasExecute<Block> ? !block.Busy && !edge_waits() : !wants_to_move(block))
         forget_stops(block);
 }
 
@@ -107,7 +107,7 @@ template <class Block>
 inline void BlockCall<Block>::mark_trigger()
 {
     if constexpr (HasAbortLatch<Block>) {
-        if (kept.AbortLatch == 0 && (!HasEdgeLatch<Block> || edge_waits()) && has_axis())
+        if (kept.AbortLatch == 0 && (HasEdgeLatch<Block> ? edge_waits() : wants_to_move(block)) && has_axis())
             kept.AbortLatch = trigger_has_to_wait() ? mark_of_own_moment(object()) : mark_of_now(object());
     }
 }
@@ -117,10 +117,11 @@ inline bool BlockCall<Block>::trigger_has_to_wait() const
 {
     if constexpr (HasExecute<Block>)
         return working() && rules_.on_edge == OnEdge::wait;
-    else if constexpr (requires { kept.RestartLatch; }) // `Enable` does not start its movement
+    else if constexpr (!HasToken<Block> ||
+                       requires { kept.RestartLatch; }) // `Enable` does not start its movement
         return false;
     else
-        return trigger_of(block) && fall_waits(block);
+        return fall_waits(block) || (working() && kept.Token != 0);
 }
 
 template <class Block>
@@ -438,9 +439,23 @@ inline void BlockCall<Block>::show_work()
         clear_outputs();
 }
 
+/// An `Enable` that has come back is a new command. It takes the place of a result, but not of an error, and counts also when it
+/// comes in the very next call.
+template <class Block>
+inline void BlockCall<Block>::replace_result()
+{
+    if constexpr (HasEnableLatch<Block>) {
+        const bool set = trigger_of(block);
+        if (set && kept.EnableFell && kept.State != error_state)
+            kept.State = idle_state;
+        kept.EnableFell = set == (kept.State == idle_state);
+    }
+}
+
 template <class Block>
 inline void BlockCall<Block>::end()
 {
+    replace_result();
     let_go();
     if (kept.State != error_state)
         kept.ErrorNumber = 0;
@@ -449,7 +464,7 @@ inline void BlockCall<Block>::end()
         block.CommandAborted = kept.State == aborted_state;
     block.Busy = false;
     if constexpr (HasEnableLatch<Block>) // see `has_ended`
-        block.Busy = kept.EnableFell = kept.State == idle_state && trigger_of(block);
+        block.Busy = kept.State == idle_state && kept.EnableFell;
     block.ErrorID = kept.ErrorNumber;
     block.Error = kept.State == error_state;
     if constexpr (HasExecute<Block> && !HasEdgeLatch<Block>) {

@@ -1,6 +1,7 @@
 #include "frame/followers.h"
 
 #include "frame/axis_rest.h"
+#include "frame/hand_over.h"
 #include "state/library_state.h"
 
 #include <algorithm>
@@ -15,8 +16,8 @@ namespace
 /// move waits for its event.
 bool may_follow(const McObj& slave)
 {
-    const bool claimed = slave.moveFbId != 0 && slave.moveCounter != slave.cmdCounter;
-    return is_coupled(slave) || (claimed && is_coupled(slave.axisStateRequest)) || event_move_commands(slave);
+    return is_coupled(slave) || (has_open_claim(slave) && is_coupled(slave.axisStateRequest)) ||
+           event_move_commands(slave);
 }
 
 /// The master of a slave stays noted when its coupling has ended.

@@ -39,6 +39,12 @@ inline bool is_commanded(const McObj& object, uint16_t fb_id, uint8_t token)
     return token != 0 && object.cmdFbId == fb_id && object.cmdCounter == token;
 }
 
+/// Returns whether a block has claimed the axis and does not command it yet.
+inline bool has_open_claim(const McObj& object)
+{
+    return object.moveFbId != 0 && object.moveCounter != object.cmdCounter;
+}
+
 /// Returns whether the axis is in a state in which no movement starts.
 inline bool is_stopped(const McObj& object)
 {

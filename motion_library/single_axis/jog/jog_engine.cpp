@@ -52,6 +52,9 @@ struct Jog : BlockCall<JogBlock>
 
     uint16_t axis_state() const { return has_target() ? state_discrete_motion : state_continuous_motion; }
 
+    /// Somebody has taken the axis. A button that was pressed after that is a new command.
+    Step lost_axis() { return wants_to_move(block) && comes_last() ? go(idle_state) : aborted(); }
+
     void show_rest()
     {
         block.Jogging = false;
@@ -131,10 +134,8 @@ Step wait_for_button(Jog& jog)
         return jog.go(idle_state);
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
-    if (!jog.pressed()) {
-        forget_stops(block);
+    if (!jog.pressed())
         return Step::wait;
-    }
     if (!block.Ready)
         return jog.fail(state == state_stopping ? error::movement_not_allowed
                                                 : error::axis_state_not_allowed);
@@ -170,7 +171,7 @@ Step follow_buttons(Jog& jog)
     if (!lock)
         return Step::wait;
     if (!jog.commands())
-        return jog.aborted();
+        return jog.lost_axis();
     if (jog.object().axisState == state_error_stop)
         return jog.fail(error::drive_error);
 
@@ -280,7 +281,9 @@ Step start(Jog& jog)
     if (!list)
         return Step::wait;
     if (block.Active && !jog.commands()) // somebody has taken the axis while the change waited
-        return jog.aborted();
+        return jog.lost_axis();
+    if (block.Active && has_open_claim(object) && !jog.comes_last())
+        return Step::wait; // for the later command, which may yet come to nothing
     if (jog.has_limits() && !find_limit(jog))
         return jog.fail(error::input_parameter_invalid);
     if (jog.has_target())
@@ -305,7 +308,7 @@ Step halt(Jog& jog)
     if (object.axisState == state_error_stop)
         return jog.fail(jog.error_stop_error());
     if (!jog.commands() || jog.stopped())
-        return jog.aborted();
+        return jog.lost_axis();
     float deceleration = to_drive_speed(object.modulo, block.Deceleration);
     if (!std::isfinite(deceleration))
         deceleration = 0; // an axis can always be halted
@@ -347,7 +350,7 @@ Step wait_for_halt(Jog& jog)
 {
     switch (jog.take_answer()) {
     case ListAnswer::pending: return Step::wait;
-    case ListAnswer::refused: return jog.aborted();
+    case ListAnswer::refused: return jog.lost_axis();
     case ListAnswer::error: jog.block.DeferredError = error::drive_error; return jog.go(coming_to_rest);
     default: return jog.go(coming_to_rest, Step::wait);
     }
@@ -402,14 +405,14 @@ Step wait_for_target(Jog& jog)
 Step come_to_rest(Jog& jog)
 {
     JogBlock& block = jog.block;
-    block.EnableFell = false; // the halt has served it: an axis that still brakes may be jogged on
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;
     if (jog.object().axisState == state_error_stop)
         return jog.fail(error::drive_error);
     if (!jog.commands())
-        return jog.aborted();
+        return jog.lost_axis();
+    block.EnableFell = false; // the halt has served it: an axis that still brakes may be jogged on
     if (jog.pressed() && !jog.halts_for_error())
         return jog.go(ready);
     if (!jog.standing())

@@ -173,8 +173,11 @@ public:
         if (this->commands())
             object().plcopen.CommandedVelocity = 0;
         this->release(lock);
-        // The input itself counts here: no torque comes back by itself after a short fall of `Enable`.
-        return trigger_of(block) ? this->aborted() : this->halted();
+        if (!trigger_of(block))
+            return this->halted();
+        if constexpr (HasEnableLatch<Block>)
+            block.EnableFell = false; // no torque comes back by itself after a short fall of `Enable`
+        return this->aborted();
     }
 };
 

@@ -474,7 +474,8 @@ TEST(CommandsOfOneAxis, AHaltStopsTheAxisThoughTheMovementWasJustCommandedAgain)
 TEST(CommandsOfOneAxis, AnEnableThatComesBackHasItsPlaceAmongTheCommandsOfOthers)
 {
     constexpr float ramp = 20'000; // 50 ms from 1000 units/s
-    constexpr std::pair<int, int> enabled_and_moved[] = {{2, 3}, {2, 6}, {2, 14}, {2, 30}, {14, 2}, {30, 2}};
+    constexpr std::pair<int, int> enabled_and_moved[] = {{2, 3}, {2, 6}, {2, 14}, {2, 30}, {3, 2}, {4, 2},
+                                                         {6, 2}, {8, 2}, {10, 2}, {14, 2}, {30, 2}};
     SharedAxis machine;
     std::optional<PollingDisplay> display;
     const auto expect_order = [&](auto block, float speed) {
@@ -543,6 +544,66 @@ TEST(CommandsOfOneAxis, AJogThatChangesItsSpeedAllTheTimeIsHalted)
         EXPECT_TRUE(machine.runs_at(0) && halt.Done && jog.CommandAborted) << "moment " << moment;
         machine.plc.end_program(program);
         machine.stop(machine.slave);
+    }
+}
+
+/// The gear is prepared for some cycles before its list takes the slave. No change of the jog comes in between.
+TEST(CommandsOfOneAxis, AJogThatChangesItsSpeedAllTheTimeLeavesTheSlaveToAGear)
+{
+    SharedAxis machine;
+    MC_KQ_JogVelocity_typ jog{.Axis = machine.slave,
+                              .Velocity = 500,
+                              .Acceleration = 50'000,
+                              .Deceleration = 50'000,
+                              .Enable = true,
+                              .JogPositive = true};
+    MC_GearIn_typ gear{
+        .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 3, .RatioDenominator = 1};
+    const int program = machine.plc.program(1, [&] {
+        ++jog.Velocity;
+        machine.plc.call(jog);
+        machine.plc.call(gear);
+    });
+    machine.plc.cycles(60);
+    gear.Execute = true;
+    EXPECT_TRUE(machine.until([&] { return gear.InGear; }, 3s)) << gear.ErrorID;
+    EXPECT_TRUE(jog.CommandAborted && machine.runs_at(3000)) << "at " << machine.slave.speed();
+    machine.plc.end_program(program);
+}
+
+/// A button that is pressed again while the axis still brakes is a new command, also when another one has come in between.
+TEST(CommandsOfOneAxis, AButtonThatIsPressedAgainHasItsPlaceAmongTheCommandsOfOthers)
+{
+    constexpr float ramp = 20'000; // 50 ms from 1000 units/s
+    SharedAxis machine;
+    for (const int moved : {2, 4, 6, 8, 12}) {
+        for (const int pressed : {3, 5, 7, 9, 11}) {
+            MC_KQ_JogVelocity_typ jog{.Axis = machine.slave,
+                                      .Velocity = 1000,
+                                      .Acceleration = ramp,
+                                      .Deceleration = ramp,
+                                      .Enable = true,
+                                      .JogPositive = true};
+            MC_MoveVelocity_typ move{
+                .Axis = machine.slave, .Velocity = 300, .Acceleration = ramp, .Deceleration = ramp};
+            const int program = machine.plc.program(1, [&] {
+                machine.plc.call(jog);
+                machine.plc.call(move);
+            });
+            EXPECT_TRUE(machine.until([&] { return machine.runs_at(1000); }, 1s));
+            bool lost_before = false; // it then takes a new `Enable`
+            for (int cycle = 0; cycle < 300; ++cycle) {
+                lost_before |= cycle == pressed && jog.CommandAborted;
+                jog.JogPositive = cycle >= pressed;
+                move.Execute = cycle >= moved;
+                machine.plc.cycles(1);
+            }
+            const bool jogs = pressed > moved && !lost_before;
+            EXPECT_TRUE(machine.runs_at(jogs ? 1000 : 300)) << "pressed in cycle " << pressed << ", moved in "
+                                                            << moved << ", at " << machine.slave.speed();
+            machine.plc.end_program(program);
+            machine.stop(machine.slave);
+        }
     }
 }
 
