@@ -1,11 +1,17 @@
 #include "coupling/coupling_setup.h"
 
+#include "frame/axis_rest.h"
+
 namespace motion_library::coupling
 {
 
 void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AXIS_typ& slave)
 {
-    const bool again = object_of(&slave).autParFbId == kind.fb_id;
+    const McObj& object = object_of(&slave);
+    // An event move that waits for its event leaves the slave in an earlier coupling, whose automat must not end under way.
+    if (event_move_commands(object) && moves(slave))
+        automat.list().set(par_id(object, Slot::start_current_speed), uint32_t{0});
+    const bool again = object.autParFbId == kind.fb_id;
     if (!again || (kind.again == Again::stop_or_reset && !is_real(slave))) {
         automat.reset(kind.automat_states);
         for (const uint8_t state : kind.further_states)

@@ -607,6 +607,44 @@ TEST(CommandsOfOneAxis, AButtonThatIsPressedAgainHasItsPlaceAmongTheCommandsOfOt
     }
 }
 
+/// Until its event, the slave goes on in the gear that it was taken from.
+TEST(CommandsOfOneAxis, AGearTakesItsSlaveBackFromAnEventMove)
+{
+    SharedAxis machine;
+    const auto take_back = [&](auto gear, auto trigger) {
+        SCOPED_TRACE(gear.exported_name);
+        MC_KQ_EventMoveVelocity_typ move{.Axis = machine.slave,
+                                         .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+                                         .Velocity = 500,
+                                         .Acceleration = 50'000,
+                                         .Deceleration = 50'000,
+                                         .Mode = event_move_mode::once};
+        const int program = machine.plc.program(1, [&] {
+            machine.plc.call(gear);
+            machine.plc.call(move);
+        });
+        machine.raise(gear.*trigger);
+        EXPECT_TRUE(machine.until([&] { return gear.InGear; }, 3s)) << gear.ErrorID;
+        machine.raise(move.Execute);
+        EXPECT_TRUE(machine.until([&] { return move.Active && gear.CommandAborted; }, 3s)) << move.ErrorID;
+        machine.plc.cycles(50);
+        EXPECT_TRUE(machine.runs_at(2000));
+        machine.raise(gear.*trigger);
+        EXPECT_TRUE(machine.until([&] { return gear.InGear; }, 3s)) << gear.ErrorID;
+        EXPECT_TRUE(move.CommandAborted && machine.runs_at(2000)) << "at " << machine.slave.speed();
+        machine.plc.end_program(program);
+        machine.stop(machine.slave);
+    };
+    take_back(
+        MC_GearIn_typ{
+            .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 2, .RatioDenominator = 1},
+        &MC_GearIn_typ::Execute);
+    take_back(
+        MC_KQ_GearIn_typ{
+            .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 2, .RatioDenominator = 1},
+        &MC_KQ_GearIn_typ::Enable);
+}
+
 /// A step sequence leaves the block while that waits for its turn, and comes back to it with `Execute` FALSE.
 TEST(CommandsOfOneAxis, AnEventMoveThatWasLeftIsNotArmedBehindALaterHalt)
 {
