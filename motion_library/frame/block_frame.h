@@ -405,9 +405,11 @@ private:
     /// Returns whether the latched axes still belong to the running library.
     bool bound() const;
     void lose_library();
-    /// Ends the block when one of its drives is lost. A key that no longer holds its lock also tells of a drive that
-    /// was away while the block was not called.
-    void find_lost_drive();
+    /// Ends the block when one of its drives is lost. A key that no longer holds its lock tells what has happened while the
+    /// block was not called: another block has taken the lock, or the drive was away.
+    void find_losses();
+    /// Ends the block because another one has taken a lock from it. The drive is there, so the axis is halted first.
+    void lose_lock();
     bool connected() const { return !has_axis() || checkNWStatus(latched_axis(), latched_master()); }
 
     // ---- What the block holds

@@ -65,7 +65,7 @@ inline void BlockCall<Block>::begin_call()
     if (!working())
         return;
     if (holds_key() || !connected())
-        find_lost_drive();
+        find_losses();
     if constexpr (RepeatsCommands<Block>) {
         if (rose && rules_.on_edge == OnEdge::restart && has_axis() &&
             holds(object().parArrayLock, kept.ListLockKey))
@@ -354,10 +354,11 @@ inline void BlockCall<Block>::lose_library()
 }
 
 template <class Block>
-[[gnu::noinline]] void BlockCall<Block>::find_lost_drive()
+[[gnu::noinline]] void BlockCall<Block>::find_losses()
 {
     bool own_lost = false;
     bool master_lost = false;
+    bool lock_lost = false;
     bool place_lost = false;
     if (!connected())
         (is_lost(latched_axis()) ? own_lost : master_lost) = true;
@@ -369,18 +370,32 @@ template <class Block>
             return;
         }
         held.key = 0;
-        (held.axis == latched_axis() ? own_lost : master_lost) = true;
+        if (held.lock.passed_on)
+            lock_lost = true;
+        else
+            (held.axis == latched_axis() ? own_lost : master_lost) = true;
     });
     if (rules_.lost_drive == LostDrive::ignored)
         return;
     if (own_lost)
         fail_at_once(error::connection_lost);
+    else if (lock_lost)
+        lose_lock();
     else if (master_lost && !halts_for_error() && !awaits_answer())
         fail(error::connection_lost);
     if constexpr (HasAbortLatch<Block> && HasToken<Block>) {
         if (place_lost && working() && !commands())
             aborted(); // no command starts long after its edge
     }
+}
+
+template <class Block>
+inline void BlockCall<Block>::lose_lock()
+{
+    if (halts_for_error() && needs_halt())
+        go(rules_.halt_state); // nobody knows whether the drive has taken the last list of the halt
+    else
+        fail(error::aborted_by_other_block);
 }
 
 // ---- What the block holds

@@ -40,6 +40,7 @@ bool take_over(KeyedLock& lock)
     if (!std::atomic_ref(lock.key).compare_exchange_strong(holder, next_key(lock)))
         return false;
     lock.lost_key = holder;
+    lock.passed_on = true;
     lock.awaited = {};
     return true;
 }
@@ -99,6 +100,7 @@ bool UnlockSemaphore(KeyedLock& lock, uint8_t& key)
 void free_lock(KeyedLock& lock)
 {
     change_key(lock);
+    lock.passed_on = false;
     unlock(lock.count);
 }
 

@@ -37,6 +37,7 @@ struct KeyedLock
     uint8_t key;
     uint8_t
         lost_key; ///< of the last holder that has lost the lock: nobody else gets it, for that block may return
+    bool passed_on;     ///< a block has lost the lock to another one, and not with the drive
     uint32_t last_call; ///< µs, of the holder
     AwaitedAnswer awaited;
 };
@@ -71,7 +72,7 @@ bool is_left(const KeyedLock&, uint32_t time);
 /// Gives a lock back and clears `key`. Returns false when the key did not hold it.
 bool UnlockSemaphore(KeyedLock& lock, uint8_t& key);
 
-/// Opens a lock whoever holds it. Its key no longer fits.
+/// Opens a lock whoever holds it, because the drive was lost. Its key no longer fits.
 void free_lock(KeyedLock&);
 
 /// Returns whether the key is that of the lock's present holder.

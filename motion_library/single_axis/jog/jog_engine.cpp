@@ -37,7 +37,7 @@ struct Jog : BlockCall<JogBlock>
         : BlockCall(block, {.fb_id = fb_id,
                             .on_disable = OnDisable::own_way,
                             .halt_state = halting,
-                            .must_halt = [](const JogBlock& jog) { return jog.Active; }})
+                            .must_halt = [](const JogBlock& jog) { return jog.Token != 0; }})
     {
         shows(block.Ready, block.Jogging, block.LimitReached, block.MovingToTarget, block.TargetReached);
     }

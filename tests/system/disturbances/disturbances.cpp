@@ -1,10 +1,12 @@
 #include "disturbances.h"
 
+#include "cyclic_data.h"
 #include "held_locks.h"
 #include "homing.h"
 #include "moves.h"
 #include "parameter_ids.h"
 #include "parid_access.h"
+#include "parid_transfer.h"
 #include "polling_display.h"
 #include "power_and_status.h"
 
@@ -30,6 +32,35 @@ constexpr int longest_gap = 10; ///< calls that are left out while the blocks wa
 constexpr float slow = 1000;
 constexpr float steep = 500'000;
 constexpr uint16_t value_refused = 1002;
+
+/// These blocks need the locks of an axis and its channel, and leave nothing behind.
+class AskingBlocks
+{
+public:
+    explicit AskingBlocks(DRX40AXIS_typ& axis)
+        : parameter_{.Axis = &axis,
+                     .ParID = parid::general_status,
+                     .DataAddress = &value_,
+                     .DataType = any_data_type,
+                     .Execute = true},
+          channels_{.Axis = &axis, .Execute = true}, cyclic_data_{.Axis = &axis, .Enable = true}
+    {}
+
+    void call(bench::Controller& plc)
+    {
+        plc.call(parameter_);
+        plc.call(channels_);
+        if (!cyclic_data_.Valid)
+            plc.call(cyclic_data_);
+    }
+    bool all_served() const { return parameter_.Done && channels_.Done && cyclic_data_.Valid; }
+
+private:
+    int32_t value_ = 0;
+    MC_KQ_ReadParID_typ parameter_;
+    MC_KQ_GetParIDTransferInfo_typ channels_;
+    MC_KQ_CyclicReadDataInfo_typ cyclic_data_;
+};
 
 /// One controller with the block under test, and the blocks that bring its axis back after each trial.
 class Trials
@@ -86,6 +117,7 @@ private:
             list.push_back({"stopped between two calls", [this] { stop_unseen(); }, true, nullptr, true});
             list.push_back({"taken over", [this] { rival_.Execute = true; }, true});
         }
+        list.push_back({"left until others get its locks", [this] { leave(); }});
         if (simulated_) {
             list.push_back({"request refused", [this] { refuse_next_request_ = true; }});
             list.push_back({"drive lost", [this] { drive_->power_off(); }, false, drive_});
@@ -133,6 +165,24 @@ private:
         }
         settle([&] { started |= is_commanded(); });
         EXPECT_FALSE(stopped && (started || is_commanded())) << "the block starts after the stop";
+    }
+
+    /// The block is not called for so long that others get the locks that it holds. It then goes on with its trigger set.
+    void leave()
+    {
+        paused_ = true;
+        AskingBlocks others[] = {AskingBlocks(*axis_), AskingBlocks(*master_)};
+        const int program = plc_.program(1, [&] {
+            for (AskingBlocks& other : others)
+                other.call(plc_);
+        });
+        for (const DRX40AXIS_typ* axis : {axis_, master_})
+            forget_calls(*axis);
+        EXPECT_TRUE(
+            plc_.run_until([&] { return std::ranges::all_of(others, &AskingBlocks::all_served); }, 5s))
+            << "the others wait for ever";
+        plc_.end_program(program);
+        paused_ = false;
     }
 
     // ---- The machine

@@ -41,6 +41,21 @@ std::string held_locks(const DRX40AXIS_typ& axis)
     return names;
 }
 
+void forget_calls(const DRX40AXIS_typ& axis)
+{
+    constexpr uint32_t long_ago = 6'000'000; // µs
+    motion_library::McObj& object = motion_library::object_of(&axis);
+    motion_library::McMod& channel = *object.mcMod;
+    motion_library::KeyedLock* const locks[] = {&object.parArrayLock,   &object.setupLock,
+                                                &object.dataObjectLock, &channel.cyclicLock,
+                                                &channel.sendLock,      &channel.receiveLock};
+    for (motion_library::KeyedLock* lock : locks)
+        lock->last_call -= long_ago;
+    for (motion_library::WaitingLine& line : object.parArrayLock.line)
+        for (motion_library::WaitingLine::Place& place : line.place)
+            place.last_ask -= long_ago;
+}
+
 int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }
 
 bool list_on_its_way(const DRX40AXIS_typ& axis)

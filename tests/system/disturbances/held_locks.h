@@ -8,6 +8,10 @@ struct DRX40AXIS_typ;
 /// Returns the names of the held locks of the axis, of its channel and of the library; "" when all are free.
 std::string held_locks(const DRX40AXIS_typ& axis);
 
+/// Makes all blocks that hold these locks, or wait for one, look as if they had not been called for 6 s. Others may then have the
+/// locks at once.
+void forget_calls(const DRX40AXIS_typ& axis);
+
 /// Returns the number of the axis's last command: the next one has another.
 int command_number(const DRX40AXIS_typ& axis);
 
