@@ -41,6 +41,9 @@ void choose_running_cam(Dice& dice, uint8_t& cam, auto& master_factor, auto& sla
 /// No output tells which of them runs.
 Relation any_running_cam() { return {.slave_factor = 0, .choice = &running_cams()}; }
 
+/// The requests lead forwards from pass to pass, and never back.
+Relation any_requested_cam() { return {.slave_factor = 0, .choice = &running_cams(), .stays_in_pass = true}; }
+
 template <class Block>
 Block with_leads(const Pace& pace, Block block)
 {
@@ -78,7 +81,7 @@ void add_dwells_and_transition(Catalogue& all)
                                     &Dwell::UpdateParameters},
                         .relation =
                             [=](const auto& block) {
-                                return while_shown(block.InSync, block.InCam ? any_running_cam() : rest);
+                                return while_shown(block.InSync, block.InCam ? any_requested_cam() : rest);
                             }});
     using Auto = MC_KQ_AutoCamDwell_typ;
     if (left_out != 1)
@@ -102,7 +105,7 @@ void add_dwells_and_transition(Catalogue& all)
                  },
              .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
                          &Transition::UpdateParameters},
-             .relation = [](const auto& block) { return while_shown(block.InCam, any_running_cam()); }});
+             .relation = [](const auto& block) { return while_shown(block.InCam, any_requested_cam()); }});
 }
 
 /// The shift of a block with `Enable`. One that waits for its coupling or switches its generator off shows nothing certain.

@@ -28,7 +28,7 @@ void SyncWatch::begin()
 {
     passes_.clear();
     const auto add_kind = [this](const Relation& relation) {
-        const auto& [slave_factor, master_factor, cam, choice, command] = relation;
+        const auto& [slave_factor, master_factor, cam, choice, stays, command] = relation;
         const int length = cam != nullptr ? static_cast<int>(cam->head.master_period * master_factor) : 1;
         Pass& pass = passes_.emplace_back();
         for (int master = 0; master <= length; ++master)
@@ -69,7 +69,7 @@ void SyncWatch::follow(Beginning beginning, int64_t master, std::vector<Beginnin
         beginning.master += passed * length;
         beginning.slave += static_cast<double>(passed) * pass.back();
         now.push_back(beginning);
-    } else if (way >= 0 && way < length) {
+    } else if ((way >= 0 || shown_.relation.stays_in_pass) && way < length) {
         now.push_back(beginning);
     } else {
         for (size_t kind = 0; kind < passes_.size(); ++kind) {
@@ -101,8 +101,8 @@ void SyncWatch::check()
     beginnings_ = std::move(now);
     for (Beginning& beginning : beginnings_) {
         const int64_t master = positions_[cycles_after + beginning.delay].master + to_phase;
-        const double distance =
-            slave - beginning.slave - passes_[beginning.kind][static_cast<size_t>(master - beginning.master)];
+        const auto way = static_cast<size_t>(std::max(master - beginning.master, int64_t{0}));
+        const double distance = slave - beginning.slave - passes_[beginning.kind][way];
         beginning.least = std::min(beginning.least, distance);
         beginning.greatest = std::max(beginning.greatest, distance);
         closest = std::min(closest, beginning.greatest - beginning.least);

@@ -20,6 +20,8 @@ struct Relation
     const CamProfile_typ* cam = nullptr; ///< periodic; none = a gear
     /// Those that may run instead of this one after any pass; it is one of them itself.
     const std::vector<Relation>* choice = nullptr;
+    /// A master that runs back before the start of the pass takes the slave no further than there.
+    bool stays_in_pass = false;
     /// Of the command that has begun it, for a block that shows nothing when the coupling begins anew.
     int command = 0;
 
