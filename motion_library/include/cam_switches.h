@@ -1,6 +1,6 @@
 /// Cam switches: a drive switches a signal on and off at positions of a master, in its own cycle. The master may be an axis
-/// of another drive. Neither axis need be switched on; positions count in the master's user units from the start of the
-/// period, so home the master first. Slots and output numbers are those of `digital_io.h`.
+/// of another drive. Neither axis need be switched on. Positions count in the master's user units from the start of its
+/// period, also after a homing of the master while the switch is on. Slots and output numbers are those of `digital_io.h`.
 ///
 /// A window runs from its `FirstOnPosition` up to its `LastOnPosition`; windows stand in ascending order, and the first one
 /// whose `LastOnPosition` is 0 ends them. A track without a window can't be used (29217).
@@ -39,7 +39,7 @@ struct CamSwitchState_typ
     uint8_t SlotLatch;
     uint8_t NumberLatch;
     bool EnableFell;
-    uint8_t reserved_29;
+    uint8_t PositionMark; ///< tells whether the master has been given another position since
     uint8_t State;
     uint8_t OwnerId;
 };

@@ -19,6 +19,21 @@ constexpr int32_t endless = 0x40000000;
 
 const ModuloRecord& master_units(const Call& call) { return object_of(&call.master()).modulo; }
 
+uint8_t position_mark(const Call& call)
+{
+    return static_cast<uint8_t>(object_of(&call.master()).positionResetCount);
+}
+
+/// Returns false when the offset has no whole number of drive units.
+bool find_period_start(const ModuloRecord& units, float offset, int32_t& start)
+{
+    if (!to_drive_position(units, offset, start))
+        return false;
+    if (units.period != 0)
+        start = static_cast<int32_t>(units.period + start + position_of(units).base); // wraps
+    return true;
+}
+
 uint8_t state_of_leaving(const Call& call) { return call.kept.Switching ? uint8_t{stopping} : idle_state; }
 
 } // namespace
@@ -35,15 +50,14 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
     const ModuloRecord& units = master_units(call);
     const bool own_period = period > units.reciprocal;
     const bool periodic = own_period || units.period != 0;
+    CamSwitchState_typ& kept = call.kept;
+    kept.PositionMark = position_mark(call);
     int32_t length = periodic ? static_cast<int32_t>(units.period) : endless;
     int32_t start = 0;
     if (std::isnan(period) || (own_period && !to_drive_distance(units, period, length)) ||
-        !to_drive_position(units, offset, start))
+        !find_period_start(units, offset, start))
         return false;
-    if (units.period != 0)
-        start = static_cast<int32_t>(units.period + start + position_of(units).base); // wraps
 
-    CamSwitchState_typ& kept = call.kept;
     kept.TrackCommand = periodic ? track_command::with_next_period : track_command::at_once;
     camcon.set(dfx::camcon::mode, mode::off);
     camcon.set(dfx::camcon::parid_input,
@@ -52,6 +66,8 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
     camcon.set(dfx::camcon::interval, length);
     return true;
 }
+
+bool has_new_position(const Call& call) { return call.kept.PositionMark != position_mark(call); }
 
 void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window)
 {
@@ -105,6 +121,21 @@ Step await_values(Call& call)
 {
     call.kept.CyclicMark = cyclic_mark(&call.axis());
     return call.go(waiting_for_values);
+}
+
+Step take_new_position(Call& call, ParameterList& list, const BlockWriter& camcon, float offset,
+                       uint16_t running_mode)
+{
+    const uint8_t mark = position_mark(call);
+    int32_t start = 0;
+    if (!find_period_start(master_units(call), offset, start))
+        return call.fail(error::input_parameter_invalid);
+    camcon.set(dfx::camcon::mode, mode::off);
+    camcon.set(dfx::camcon::start_position, start);
+    camcon.set(dfx::camcon::mode, running_mode);
+    if (send(call, list, waiting_for_update))
+        call.kept.PositionMark = mark;
+    return Step::wait;
 }
 
 Step send_stop(Call& call, ParameterList& list)

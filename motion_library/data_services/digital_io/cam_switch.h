@@ -104,6 +104,8 @@ float in_drive_units(const Call& call, float user);
 /// Adds the entries that stop CAMCON and give it its master and period, and notes the track command that suits the period.
 /// Returns false when the period or its offset has no whole number of drive units.
 bool add_master(Call& call, const BlockWriter& camcon, float period, float offset);
+/// Returns whether the master has been given another position since the drive was told where a period starts.
+bool has_new_position(const Call& call);
 /// Adds one window, counted from 0, of the track that is being written.
 void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window);
 /// Adds the entries that stop CAMCON and clear its signal.
@@ -121,6 +123,9 @@ bool send(Call& call, ParameterList& list, uint8_t waiting_state);
 Step read_cyclically(Call& call, CyclicReadRequest& request);
 /// Goes to `waiting_for_values`: what the drive has sent before this moment tells nothing of the switch as it is now.
 Step await_values(Call& call);
+/// Starts CAMCON anew, with its periods where those of the master are now. Goes on to `waiting_for_update`.
+Step take_new_position(Call& call, ParameterList& list, const BlockWriter& camcon, float offset,
+                       uint16_t running_mode);
 Step send_stop(Call& call, ParameterList& list);
 Step wait_for_stop(Call& call, uint16_t error);
 

@@ -109,8 +109,7 @@ bool SwitchLists::add_setup(ParameterList& list)
     add_options(writer);
     writer.set(camcon::select_parameter_record_one_track, block.StartTrack);
     writer.set(camcon::mode_to_select_parameter_record_one_track, kept.TrackCommand);
-    writer.set(camcon::mode,
-               block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on);
+    writer.set(camcon::mode, running_mode());
     add_routes(list);
     return true;
 }

@@ -33,6 +33,10 @@ protected:
     SwitchLists(Call& call, Block& block) : call(call), block(block), kept(call.kept), shared(&call.axis()) {}
 
     bool has_target() const { return block.TargetParIDLatch != 0; }
+    uint16_t running_mode() const
+    {
+        return block.StartOptionLatch != cam_switch_direction::both ? mode::on_forwards_only : mode::on;
+    }
     bool has_output() const { return kept.SlotLatch != 0; }
     bool holds_slot() const { return shared.holds(block.SwitchSlot, kept.OwnerId); }
     uint8_t routers() const { return 1 + has_target() + has_output(); }

@@ -178,13 +178,15 @@ Step Switch::serve_requests()
     const bool output = has_output() ? block.EnableOutput : block.OutputEnabled;
     if (!any(edge::waits(block.LoadRequest), edge::waits(block.SwitchRequest),
              edge::waits(block.OptionsRequest), target != block.TargetEnabled, output != block.OutputEnabled,
-             block.SelectionOff))
+             block.SelectionOff, has_new_position(call)))
         return Step::wait;
     if (const uint16_t error = check_requests())
         return call.fail(error);
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
+    if (has_new_position(call))
+        return take_new_position(call, list, switch_writer(list), block.PeriodOffsetLatch, running_mode());
     const bool keeps_track = loads_selected_track();
     if (keeps_track && !block.SelectionOff)
         return suspend_selection(list);

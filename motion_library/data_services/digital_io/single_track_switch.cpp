@@ -136,6 +136,12 @@ Step send_mask(Call& call, Block& block, const DriveBlocks& blocks)
     return Step::wait;
 }
 
+Step send_new_position(Call& call, const DriveBlocks& blocks)
+{
+    ParameterList list = call.list();
+    return list ? take_new_position(call, list, switch_writer(list, blocks), 0, mode::on) : Step::wait;
+}
+
 uint8_t next_free_track(uint8_t last, uint8_t in_use)
 {
     const uint8_t next = (last + 1) % tracks_in_turn;
@@ -202,6 +208,8 @@ Step watch(Call& call, Block& block, const DriveBlocks& blocks)
         block.SwitchesSent = false;
         block.SwitchesUpdated = !edge::waits(block.SwitchesRequest); // else newer windows are to come
     }
+    if (has_new_position(call))
+        return send_new_position(call, blocks);
     return block.EnableMask != block.EnableMaskLatch ? send_mask(call, block, blocks)
                                                      : send_update(call, block, blocks, *track);
 }

@@ -211,6 +211,7 @@ Step wait_for_offset(Home& home)
     McObj& object = home.object();
     const int32_t actual = home.axis().status.position;
     ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
+    ++object.positionResetCount;
     return home.go(done_state);
 }
 

@@ -65,7 +65,6 @@ void add_cam_switch(Catalogue& all)
     {
         bool on;
         int calls;
-        int homings; ///< of the master, before the block was enabled
     };
     const auto expected = std::make_shared<Expected>();
     all.add<Switch>(
@@ -81,11 +80,9 @@ void add_cam_switch(Catalogue& all)
                  const double place = (turns - std::floor(turns)) * period;
                  const bool on = place < period / 2;
                  const bool near_edge = std::fmod(place + margin, period / 2) < 2 * margin;
-                 if (!block.Busy)
-                     expected->homings = master.homings();
                  const bool has_wrapped = master.setup.period == 0 && master.travel() != master.place();
-                 const bool certain = block.InOperation && expected->homings == master.homings() &&
-                                      master.position_counts() && !near_edge && !has_wrapped;
+                 const bool certain =
+                     block.InOperation && master.position_counts() && !near_edge && !has_wrapped;
                  expected->calls = certain && expected->on == on ? expected->calls + 1 : 0;
                  expected->on = on;
                  return expected->calls > settled && block.OutputState != on ? "shows the wrong signal" : "";

@@ -37,7 +37,6 @@ void WatchedAxis::watch(bool may_follow)
     // A homing that another command has forestalled leaves the axis its way.
     const bool homing = axis.home.Busy;
     const bool has_new_position = std::exchange(homing_, homing) && axis.home.Done;
-    homings_ += has_new_position;
     homed_cycles_ = is_homed() && !has_new_position ? homed_cycles_ + 1 : 0;
     travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
     counted_cycles_ = homed_cycles_ != 0 && !homing && !follows_its_motor() ? counted_cycles_ + 1 : 0;

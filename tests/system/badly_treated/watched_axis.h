@@ -50,8 +50,6 @@ public:
     bool is_at(float position) const;
     /// Returns the length of the period, 0 = none. It need not be a whole number.
     double period() const { return in_units(setup.period); }
-    /// Returns how often the axis has been given a position.
-    int homings() const { return homings_; }
     int cycles_at_rest() const { return cycles_at_rest_; }
 
     /// The cycle of the edge of the last `MC_Stop` that has brought the axis to rest.
@@ -84,7 +82,6 @@ private:
     int32_t last_steps_[2] = {}; ///< the newer one first
     int state_ = 0;
     bool homing_ = false;
-    int homings_ = 0;
     int homed_cycles_ = 0;
     int counted_cycles_ = 0;
     int cycles_at_rest_ = 0;

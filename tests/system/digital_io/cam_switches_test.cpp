@@ -5,6 +5,7 @@
 
 #include "cam_switches.h"
 #include "gears.h"
+#include "homing.h"
 
 #include "parameter_ids.h"
 
@@ -72,6 +73,13 @@ TEST_F(CamSwitchOnBus, OneTrackIsSetUpUpdatedAndStopped)
     run(single);
     EXPECT_TRUE(single.SwitchesUpdated && single.TrackOptionsUpdated);
     EXPECT_EQ(writes().size(), 3U);
+
+    MC_Home_typ home{.Axis = axis, .HomingMode = home_mode::set_position, .Execute = true};
+    run(home);
+    EXPECT_TRUE(home.Done) << home.ErrorID;
+    writes();
+    run(single);
+    EXPECT_EQ(writes(), (Writes{{0xA207, 0}, {0xA217, 0}, {0xA207, 2}})) << "its periods begin anew";
 
     single.Outputs.Axis = nullptr;
     run(single);
@@ -270,6 +278,33 @@ TEST_F(CamSwitchOnAxis, WindowsKeepTheirPlaceInThePeriodAcrossTheWrapOfThePositi
         }
     }
     EXPECT_LT(master.position(), 0);
+}
+
+TEST_F(CamSwitchOnAxis, WindowsStayInThePeriodWhenTheMasterIsGivenAnotherPosition)
+{
+    Switch& block = add(90, 180);
+    Switch& by_half_periods = add(10, 20);
+    by_half_periods.Period = 180;
+    by_half_periods.PeriodOffset = 30;
+    make_ready(master, 214'748'300.0F);
+    go_to(100); // the counter has wrapped, and its periods do not begin at multiples of one any more
+    ASSERT_LT(master.position(), 0);
+    ASSERT_EQ(enable(block), 0);
+    ASSERT_EQ(enable(by_half_periods), 0);
+    for (const uint8_t mode : {home_mode::direct, home_mode::set_position}) {
+        SCOPED_TRACE(int{mode});
+        master.home.HomingMode = mode;
+        master.home.Position = 135;
+        raise(master.home.Execute);
+        ASSERT_TRUE(until([&] { return master.home.Done; })) << master.home.ErrorID;
+        plc.cycles(20);
+        EXPECT_TRUE(block.OutputState) << "at rest";
+        for (const float position : {178.F, 182.F, 225.F, 45.F, 88.F, 92.F}) {
+            go_to(position);
+            EXPECT_EQ(block.OutputState, position > 90 && position < 180) << position;
+            EXPECT_EQ(by_half_periods.OutputState, position == 225 || position == 45) << position;
+        }
+    }
 }
 
 TEST_F(CamSwitchOnAxis, TheSignalReachesItsTargetParameter)

@@ -101,6 +101,11 @@ TEST_F(TransfersOnEmulatedDrives, PositionStaysInsideANewPeriodAndIsRightFromIts
         move, position));
     EXPECT_EQ(position.Position, 20);
     EXPECT_FLOAT_EQ(position.PositionFraction, 0.5F);
+
+    ASSERT_EQ(
+        execute(MC_Home_typ{.Axis = &virtual_a, .Position = 100, .HomingMode = home_mode::set_position}), 0);
+    call(position);
+    EXPECT_EQ(position.Position, 100);
 }
 
 TEST_F(TransfersOnEmulatedDrives, WrongInputsAreRefused)
