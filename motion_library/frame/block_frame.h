@@ -116,7 +116,7 @@ public:
     /// Ends because another block has taken the axis. A block without `CommandAborted` shows that as an error.
     Step aborted()
     {
-        if (halts_for_error() || !requires { block.CommandAborted; })
+        if (halts_for_error() || rules_.abort_is_error || !requires { block.CommandAborted; })
             return fail_at_once(error::aborted_by_other_block);
         report(MC_TRC_FB_INFO, has_axis() ? object().cmdFbId : 0);
         return go(aborted_state);
@@ -492,9 +492,9 @@ template <class Block, class StepFunction, class... Outputs>
     if (is_idle(block))
         return;
     // Handed over one by one, the rules stay constants for the compiler, and an idle call does not set them up.
-    const auto& [fb, edge, disable, lost, input, checked, halt, must_halt, restores] = rules;
+    const auto& [fb, edge, disable, lost, input, checked, halt, must_halt, restores, abort] = rules;
     run_busy_block<Block, StepFunction, Outputs...>(block, step, outputs..., fb, edge, disable, lost, input,
-                                                    checked, halt, must_halt, restores);
+                                                    checked, halt, must_halt, restores, abort);
 }
 
 } // namespace motion_library

@@ -77,6 +77,8 @@ struct BlockRules
     bool (*must_halt)(const Block&) = nullptr;
     /// The halt also puts settings of the drive back: it is passed even when the axis is stopped or another block's.
     bool halt_restores = false;
+    /// An abort is shown as an error, as for every record without `CommandAborted`. Some share an engine with others.
+    bool abort_is_error = false;
 };
 
 /// Inputs that must not change while a block works, and the channel of `check::send_channel_active`.

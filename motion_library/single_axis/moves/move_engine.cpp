@@ -56,12 +56,6 @@ constexpr uint16_t states_to_halt[] = {state_standstill,
                                        state_cyclic_without_override,
                                        state_other};
 
-/// The blocks that leave a coupling have no `CommandAborted`.
-Step aborted(Move& move)
-{
-    return move.kind.way == Way::at_current_speed ? move.fail(error::aborted_by_other_block) : move.aborted();
-}
-
 // ---- state 0: inputs
 
 bool may_start(const MoveKind& kind, uint16_t state)
@@ -150,7 +144,7 @@ Step send(Move& move)
     if (object.axisState == state_error_stop)
         return move.fail(move.kind.error_stop_error());
     if (move.stopped() || (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
-        return aborted(move);
+        return move.aborted();
 
     const MovementValues values = drive_values(move);
     ParameterList list = move.list();
@@ -209,7 +203,7 @@ Step wait_for_list(Move& move)
     switch (move.take_start_answer(move.kind.axis_state(), true)) {
     case StartAnswer::pending: return Step::wait;
     case StartAnswer::list_error: return list_failed(move);
-    case StartAnswer::taken_over: return aborted(move);
+    case StartAnswer::taken_over: return move.aborted();
     case StartAnswer::error_stop: return move.fail(error::drive_error);
     case StartAnswer::confirmed: break;
     }
@@ -301,7 +295,7 @@ Step watch_movement(Move& move)
     if (!lock)
         return Step::wait;
     if (!move.commands())
-        return aborted(move);
+        return move.aborted();
     if (object.axisState == state_error_stop) {
         move.release(lock);
         return move.fail(move.kind.error_stop_error());

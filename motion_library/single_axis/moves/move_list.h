@@ -42,7 +42,11 @@ struct MoveKind
 
 struct Move : BlockCall<BasisMoveBlock>
 {
-    Move(BasisMoveBlock& block, const MoveKind& kind) : BlockCall(block, {.fb_id = kind.fb_id}), kind(kind) {}
+    /// The blocks that leave a coupling have no `CommandAborted`.
+    Move(BasisMoveBlock& block, const MoveKind& kind)
+        : BlockCall(block, {.fb_id = kind.fb_id, .abort_is_error = kind.way == Way::at_current_speed}),
+          kind(kind)
+    {}
 
     const MoveKind& kind;
 };

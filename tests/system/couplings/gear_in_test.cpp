@@ -2,6 +2,7 @@
 
 #include "coupled_axes.h"
 #include "gears.h"
+#include "polling_display.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -22,7 +23,7 @@ public:
     {
         CoupledMachine::start();
         use(gear);
-        use(out);
+        out_program = use(out);
     }
     void couple(MC_GearIn_typ& block)
     {
@@ -39,6 +40,7 @@ public:
                        .Acceleration = 5000,
                        .MasterMaxVelocity = 50'000};
     MC_GearOut_typ out{.Slave = slave};
+    int out_program = 0;
 };
 
 class GearIn : public testing::Test, public GearedMachine
@@ -187,6 +189,28 @@ TEST(Gears, AVirtualSlaveFollowsARealMaster)
 }
 
 /// 1500 units/s are reached after 0.3 s, 2500 after 0.2 s more.
+TEST_F(GearIn, AnEndThatWasNoLongerCalledBeforeItsTurnSaysThatItWasAborted)
+{
+    couple();
+    plc.end_program(out_program);
+    int32_t value = 0;
+    MC_KQ_ReadParID_typ other{.Axis = slave,
+                              .ParID = parid::vax_position,
+                              .DataAddress = &value,
+                              .DataType = any_data_type,
+                              .Execute = true};
+    out.Execute = true;
+    plc.in_cycle(1, [&] {
+        plc.call(other);
+        plc.call(out);
+    });
+    const PollingDisplay display(plc, slave, 1, 1);
+    plc.run(std::chrono::seconds(7)); // the other block is not called either, and has its lock for longer
+    plc.in_cycle(1, [this] { plc.call(out); });
+    EXPECT_EQ(out.ErrorID, error::aborted_by_other_block);
+    EXPECT_TRUE(out.Error && gear.InGear);
+}
+
 TEST_F(GearIn, CatchesUpWithARunningMasterAndWithANewRatio)
 {
     run_at(master, 1000);
