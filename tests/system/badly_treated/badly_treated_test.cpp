@@ -186,7 +186,9 @@ private:
             execute_to_result(plc_, abort);
             machine_.within(100, [this] { return operator_.blocks_at_work().empty(); });
         }
-        diary_.expect(operator_.blocks_at_work().empty(), "blocks do not end: " + operator_.blocks_at_work());
+        diary_.expect(operator_.blocks_at_work().empty(),
+                      "blocks do not end: " + operator_.blocks_at_work() +
+                          "; held locks: " + held_locks(*slave_.axis.axis));
 
         for (WatchedAxis* watched : machine_.axes())
             if (!diary_.has_fault())

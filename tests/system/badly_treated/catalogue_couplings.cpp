@@ -44,6 +44,38 @@ Relation any_running_cam() { return {.slave_factor = 0, .choice = &running_cams(
 /// The requests lead forwards from pass to pass, and never back.
 Relation any_requested_cam() { return {.slave_factor = 0, .choice = &running_cams(), .stays_in_pass = true}; }
 
+/// The inputs that a coupling works with: those that were set when `Enable` rose, until the first update. A master that has
+/// run back leaves the grid of the passes open.
+template <class Block>
+class TakenInputs
+{
+public:
+    /// Before each call.
+    void follow(const Block& block)
+    {
+        bool changes = !block.Enable || block.Master->status.speed < 0;
+        if constexpr (requires { block.Update; })
+            changes |= block.Update;
+        else
+            changes |= block.UpdateParameters;
+        if (!block.Busy)
+            inputs_ = block;
+        else if (changes)
+            inputs_.reset();
+    }
+    const std::optional<Block>& inputs() const { return inputs_; }
+
+private:
+    std::optional<Block> inputs_;
+};
+
+/// The cam that the inputs of a coupling name.
+Relation pass_by(const auto& inputs)
+{
+    return {static_cast<double>(inputs.SlaveFactor), static_cast<double>(inputs.MasterFactor),
+            &cam_in_drive(inputs.CamTableID)};
+}
+
 template <class Block>
 Block with_leads(const Pace& pace, Block block)
 {
@@ -69,6 +101,13 @@ void add_dwells_and_transition(Catalogue& all)
     constexpr Relation rest = {0};
 
     using Dwell = MC_KQ_CamDwell_typ;
+    const auto taken_dwell = std::make_shared<TakenInputs<Dwell>>();
+    const auto with_dwell = [](const Dwell& inputs) {
+        Relation pass = pass_by(inputs);
+        const double way = pass.cam->head.master_period * pass.master_factor + inputs.DwellMasterDistance;
+        pass.interval = {way, pass.cam->head.slave_period * pass.slave_factor, way};
+        return pass;
+    };
     if (left_out != 0)
         all.add<Dwell>(with_leads(all.pace, Dwell{}),
                        {.traits = {Role::couples},
@@ -79,33 +118,71 @@ void add_dwells_and_transition(Catalogue& all)
                             },
                         .buttons = {&Dwell::StartCoupling, &Dwell::StartCoupling, &Dwell::EndCoupling,
                                     &Dwell::UpdateParameters},
+                        .each_call = [=](const auto& block) { taken_dwell->follow(block); },
                         .relation =
                             [=](const auto& block) {
-                                return while_shown(block.InSync, block.InCam ? any_requested_cam() : rest);
+                                const auto& inputs = taken_dwell->inputs();
+                                return while_shown(block.InSync, inputs        ? with_dwell(*inputs)
+                                                                 : block.InCam ? any_requested_cam()
+                                                                               : rest);
                             }});
+    // The first section is longer than the others, and the lead-out looks like one of them.
     using Auto = MC_KQ_AutoCamDwell_typ;
+    const auto taken_auto = std::make_shared<TakenInputs<Auto>>();
+    const auto leaves = std::make_shared<bool>();
+    const auto repeats = std::make_shared<bool>();
+    const auto sections = [](const Auto& inputs) {
+        const double dwell = inputs.DwellMasterDistance;
+        return std::optional(
+            Relation{.slave_factor = 0,
+                     .interval = {dwell + inputs.CamMasterDistance, inputs.CamSlaveDistance, dwell}});
+    };
     if (left_out != 1)
         all.add<Auto>(with_leads(all.pace, Auto{.CamMasterDistance = 500, .CamSlaveDistance = 100}),
                       {.traits = {Role::couples},
                        .choose_inputs = choose_dwell,
                        .buttons = {&Auto::StartCoupling, &Auto::StartCoupling, &Auto::EndCoupling,
                                    &Auto::UpdateParameters},
-                       .relation = [=](const auto& block) { return while_shown(block.InDwell, rest); }});
+                       .each_call =
+                           [=](const auto& block) {
+                               taken_auto->follow(block);
+                               *leaves = block.EndCoupling || (*leaves && block.InSync);
+                           },
+                       .relation =
+                           [=](const auto& block) {
+                               const auto& inputs = taken_auto->inputs();
+                               *repeats = inputs && block.InSync && !*leaves && (*repeats || block.InDwell);
+                               return *repeats ? sections(*inputs) : while_shown(block.InDwell, rest);
+                           }});
 
     using Transition = MC_KQ_CamTransition_typ;
+    const auto taken_transition = std::make_shared<TakenInputs<Transition>>();
+    const auto in_intervals = [](const Transition& inputs) {
+        Relation pass = pass_by(inputs);
+        if ((inputs.CouplingOptions & coupling_option::transitions) != 0)
+            pass.interval = {inputs.MasterInterval, inputs.SlaveInterval,
+                             pass.cam->head.master_period * pass.master_factor};
+        return pass;
+    };
     if (left_out != 2)
-        all.add<Transition>(
-            with_leads(all.pace, Transition{.MasterInterval = 1000, .SlaveInterval = 400}),
-            {.traits = {Role::couples},
-             .choose_inputs =
-                 [=, &dice](auto& block) {
-                     choose_cam(block);
-                     if (!block.Busy)
-                         block.CouplingOptions = static_cast<uint16_t>(dice.below(coupling_option::all + 1));
-                 },
-             .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
-                         &Transition::UpdateParameters},
-             .relation = [](const auto& block) { return while_shown(block.InCam, any_requested_cam()); }});
+        all.add<Transition>(with_leads(all.pace, Transition{.MasterInterval = 1000, .SlaveInterval = 400}),
+                            {.traits = {Role::couples},
+                             .choose_inputs =
+                                 [=, &dice](auto& block) {
+                                     choose_cam(block);
+                                     if (!block.Busy)
+                                         block.CouplingOptions =
+                                             static_cast<uint16_t>(dice.below(coupling_option::all + 1));
+                                 },
+                             .buttons = {&Transition::EnterCam, &Transition::EnterCam, &Transition::LeaveCam,
+                                         &Transition::UpdateParameters},
+                             .each_call = [=](const auto& block) { taken_transition->follow(block); },
+                             .relation =
+                                 [=](const auto& block) {
+                                     const auto& inputs = taken_transition->inputs();
+                                     return inputs ? while_shown(block.InSync, in_intervals(*inputs))
+                                                   : while_shown(block.InCam, any_requested_cam());
+                                 }});
 }
 
 /// The shift of a block with `Enable`. One that waits for its coupling or switches its generator off shows nothing certain.
@@ -245,17 +322,26 @@ void add_gears(Catalogue& all)
                        .relation = in_gear});
 
     using Cutter = MC_KQ_CrossCutterControl_typ;
+    const auto taken = std::make_shared<TakenInputs<Cutter>>();
     if (all.slave.setup.period != 0)
         all.add<Cutter>(
             {.SyncMasterDistance = 300, .SyncSlaveDistance = 300, .MasterMaxVelocity = all.pace.top_speed},
             {.traits = {Role::couples},
              .choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
              .buttons = {&Cutter::Signal, &Cutter::Update},
+             .each_call = [=](const auto& block) { taken->follow(block); },
              // Material that runs backwards takes the knife no further than to the begin of its cut.
              .relation =
-                 [ran_back = std::make_shared<bool>()](const auto& block) {
+                 [=, ran_back = std::make_shared<bool>(), cuts = std::make_shared<bool>(),
+                  parks = std::make_shared<bool>(), &slave = all.slave](const auto& block) {
                      *ran_back = block.OutOfCut && (*ran_back || block.Master->status.speed < 0);
-                     return while_shown(block.OutOfCut && !*ran_back, {1});
+                     const bool runs = block.InCut || block.OutOfCut;
+                     *parks = runs && (*parks || !block.Signal);
+                     *cuts = taken->inputs() && runs && !*parks && (*cuts || block.OutOfCut);
+                     Relation cut = {1};
+                     if (*cuts)
+                         cut.interval = {taken->inputs()->ProductLength, slave.period(), 300};
+                     return while_shown(*cuts || (block.OutOfCut && !*ran_back), cut);
                  }});
 }
 
@@ -292,6 +378,7 @@ void add_cams(Catalogue& all)
     all.add<MC_CamOut_typ>({}, {.traits = {Role::moves, true}});
 
     using Cam = MC_KQ_CamIn_typ;
+    const auto taken = std::make_shared<TakenInputs<Cam>>();
     all.add<Cam>(with_leads(all.pace, Cam{}),
                  {.traits = {Role::couples_on_command},
                   .choose_inputs =
@@ -303,7 +390,12 @@ void add_cams(Catalogue& all)
                       },
                   .buttons = {&Cam::StartCoupling, &Cam::StartCoupling, &Cam::EndCoupling,
                               &Cam::UpdateParameters, &Cam::RestartCoupling},
-                  .relation = [](const auto& block) { return while_shown(block.InCam, any_running_cam()); }});
+                  .each_call = [=](const auto& block) { taken->follow(block); },
+                  .relation =
+                      [=](const auto& block) {
+                          const auto& inputs = taken->inputs();
+                          return while_shown(block.InCam, inputs ? pass_by(*inputs) : any_running_cam());
+                      }});
     add_dwells_and_transition(all);
 }
 

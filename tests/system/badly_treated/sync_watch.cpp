@@ -24,21 +24,30 @@ void SyncWatch::watch(const ShownSync& shown, int64_t master, int64_t slave)
     check();
 }
 
+SyncWatch::Pass SyncWatch::pass_of(const Relation& relation)
+{
+    const auto& [slave_factor, master_factor, cam, choice, stays, command, interval] = relation;
+    const double length = cam != nullptr        ? cam->head.master_period * master_factor
+                          : interval.master > 0 ? interval.known
+                                                : 1;
+    Pass pass;
+    for (int master = 0; master <= std::max(length, interval.master); ++master) {
+        const double way = std::min<double>(master, length) / master_factor;
+        const bool is_known = interval.master == 0 || master < interval.known;
+        pass.push_back(is_known ? slave_factor * (cam != nullptr ? cam_value(*cam, way) : way) : NAN);
+    }
+    if (interval.master > 0)
+        pass.back() = interval.slave;
+    return pass;
+}
+
 void SyncWatch::begin()
 {
     passes_.clear();
-    const auto add_kind = [this](const Relation& relation) {
-        const auto& [slave_factor, master_factor, cam, choice, stays, command] = relation;
-        const int length = cam != nullptr ? static_cast<int>(cam->head.master_period * master_factor) : 1;
-        Pass& pass = passes_.emplace_back();
-        for (int master = 0; master <= length; ++master)
-            pass.push_back(slave_factor * (cam != nullptr ? cam_value(*cam, master / master_factor)
-                                                          : master / master_factor));
-    };
     if (shown_.relation.choice != nullptr)
-        std::ranges::for_each(*shown_.relation.choice, add_kind);
+        std::ranges::transform(*shown_.relation.choice, std::back_inserter(passes_), pass_of);
     else
-        add_kind(shown_.relation);
+        passes_.push_back(pass_of(shown_.relation));
     const int step = passes_.size() > 1 ? 4 : 1; // the cams of a choice are flat enough for that
     for (int delay = 0; delay <= longest_delay; ++delay)
         for (size_t kind = 0; kind < passes_.size(); ++kind)

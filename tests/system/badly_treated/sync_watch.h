@@ -12,6 +12,17 @@
 namespace badly_treated
 {
 
+/// Where the next pass begins, when something else lies between two passes. A relation without it repeats at its end.
+struct Interval
+{
+    double master = 0; ///< ways from the beginning of a pass to that of the next; 0 = there is no interval
+    double slave = 0;
+    double known =
+        0; ///< so far into the interval the relation tells where the slave is; beyond its cam the slave rests
+
+    bool operator==(const Interval&) const = default;
+};
+
 /// How the slave's way depends on the master's.
 struct Relation
 {
@@ -24,6 +35,7 @@ struct Relation
     bool stays_in_pass = false;
     /// Of the command that has begun it, for a block that shows nothing when the coupling begins anew.
     int command = 0;
+    Interval interval = {};
 
     bool operator==(const Relation&) const = default;
 };
@@ -79,9 +91,11 @@ private:
         double slave;
         double least, greatest;
     };
-    /// The slave's way for each unit of one pass of a cam, both ends included.
+
+    /// The slave's way for each unit of one pass or interval, both ends included; NaN where nobody knows it.
     using Pass = std::vector<double>;
 
+    static Pass pass_of(const Relation&);
     void begin();
     void check();
     void follow(Beginning, int64_t master, std::vector<Beginning>& now) const;
