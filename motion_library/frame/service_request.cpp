@@ -17,6 +17,9 @@ namespace motion_library
 namespace
 {
 
+/// Until the axis is initialised, the begin hook writes to the drive through the same record.
+bool belongs_to_blocks(const DRX40AXIS_typ* axis) { return object_of(axis).initDone != 0; }
+
 ServiceStart send(AxisRequest& access, DRX40AXIS_typ* axis, const ServiceRequest& request, uint16_t fb_id)
 {
     nc_service_req& service = axis->service;
@@ -70,6 +73,8 @@ std::optional<ParameterType> parameter_type(AxisRequest& access, uint16_t par_id
 ServiceStart send_service_request(DRX40AXIS_typ* axis, uint8_t& list_key, const ServiceRequest& request,
                                   uint16_t fb_id)
 {
+    if (!belongs_to_blocks(axis))
+        return ServiceStart::later;
     AxisRequest access(axis, list_key, Line::services, request.during_setup);
     if (!access)
         return ServiceStart::later;
@@ -102,6 +107,8 @@ ServiceAnswer take_service_answer(const DRX40AXIS_typ* axis, uint8_t& list_key, 
 
 ServiceStart request_number(DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t par_id, uint16_t fb_id)
 {
+    if (!belongs_to_blocks(axis))
+        return ServiceStart::later;
     AxisRequest access(axis, list_key);
     const std::optional<ParameterType> type = access ? parameter_type(access, par_id) : std::nullopt;
     if (!type)
