@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 #include "cam/automat_events.h"
 #include "cam/compensation_modes.h"
@@ -261,6 +262,11 @@ Failed init_camaut_start(pxc_axis& axis, camaut_rec& automat)
     automat.transition_count = 0;
     automat.first_cycle = true;
     return false;
+}
+
+bool can_restart(const camaut_rec& automat)
+{
+    return automat.state != nullptr && std::abs(automat.overruns) <= most_overruns;
 }
 
 void init_camaut_restart(pxc_axis& axis, camaut_rec& automat, const axis_position& position)

@@ -116,7 +116,7 @@ void start_automat(pxc_axis& axis, bool restart)
     const int32_t shift = record.output.units - automat.set_position.units;
     if (check_start_state(axis))
         return;
-    if (restart && automat.state == nullptr)
+    if (restart && !can_restart(automat))
         return write_error_resp(error::automat_restart_not_possible);
     if (restart)
         init_camaut_restart(axis, automat, record.output);

@@ -83,6 +83,23 @@ TEST_F(CoupledAxis, ComesBackToAnAutomatThatHasRunOn)
     EXPECT_TRUE(bench.moves());
 }
 
+/// A master that is homed while the slave stands can be many passes ahead. The automat makes one of them in each cycle.
+TEST_F(CoupledAxis, ComesBackOnlyToAnAutomatThatKeepsUpWithItsMaster)
+{
+    couple();
+    drive.cycle(50);
+    drive.write(parid::stop_movement, 0);
+    const double rest = come_to_rest();
+    bench.master_speed = 0;
+    bench.master += 100'000;
+    drive.cycle(20);
+    EXPECT_EQ(bench.write(AUT(command), 273).error(), error::automat_restart_not_possible);
+    drive.cycle(100);
+    bench.set(AUT(command), 273);
+    drive.cycle(20);
+    EXPECT_EQ(bench.slave(), rest);
+}
+
 /// States with a master of their own share few places, which are dealt out anew when one of them gets another.
 TEST_F(CoupledAxis, ComesBackToTheMasterOfItsState)
 {
