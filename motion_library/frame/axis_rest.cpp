@@ -31,6 +31,13 @@ bool has_unseen_movement(const McObj& object)
     return begins_movement(object) && last.done != 0 && last.mode == par_list_mode::library_shadow;
 }
 
+bool has_reached_target(const McObj& object)
+{
+    const DRX40AXIS_typ& axis = axis_of(object);
+    return axis.movement.subject == movement::none && axis.basis_move.target_reached == 1 &&
+           !has_unseen_movement(object);
+}
+
 bool is_at_rest_and_free(const McObj& object)
 {
     if (object.ncObject == nullptr || object.ncObject->user_structure == nullptr)

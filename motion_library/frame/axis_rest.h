@@ -23,6 +23,10 @@ bool begins_movement(const McObj&);
 /// Returns whether the drive has taken a list that starts a movement, and the block has not dealt with that answer yet.
 bool has_unseen_movement(const McObj&);
 
+/// Returns whether the axis stands at the target of the block that commands it. Behind an unseen movement it stands at that of
+/// another one.
+bool has_reached_target(const McObj&);
+
 /// Returns whether the axis is at rest, and nobody's: it neither moves nor is coupled, waits for no event, and its drive
 /// does not set itself up. That is always so when the drive is away.
 bool is_at_rest_and_free(const McObj&);

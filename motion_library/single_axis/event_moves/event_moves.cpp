@@ -321,8 +321,7 @@ Step watch_movement(BlockCall<Block>& call, Block& block, const AxisLock& lock)
         block.Done = false;
         block.Active &= block.ModeLatch != event_move_mode::after_each_movement;
     }
-    const bool arrived = axis.movement.subject == movement::none && axis.basis_move.target_reached == 1;
-    if (!block.MovementSeen || !arrived || (is_discrete(block) && block.Active))
+    if (!block.MovementSeen || !has_reached_target(call.object()) || (is_discrete(block) && block.Active))
         return Step::wait;
     block.MovementSeen = false;
     if (!is_discrete(block)) {

@@ -1,5 +1,6 @@
 #include "single_axis/jog/jog_engine.h"
 
+#include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
@@ -175,9 +176,7 @@ Step follow_buttons(Jog& jog)
     if (jog.object().axisState == state_error_stop)
         return jog.fail(error::drive_error);
 
-    const bool arrived =
-        block.Jogging && jog.has_target() && jog.standing() && jog.axis().basis_move.target_reached == 1;
-    if (arrived)
+    if (block.Jogging && jog.has_target() && has_reached_target(jog.object()))
         arrive(jog, lock);
     if (!jog.pressed()) {
         if (block.Jogging)

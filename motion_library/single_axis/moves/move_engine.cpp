@@ -1,5 +1,6 @@
 #include "single_axis/moves/move_engine.h"
 
+#include "frame/axis_rest.h"
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
@@ -280,11 +281,11 @@ void end_movement(Move& move, const AxisLock& lock)
 
 bool has_arrived(const Move& move)
 {
-    const DRX40AXIS_typ& axis = move.axis();
-    if (move.kind.way == Way::at_current_speed)
-        return true;
-    return axis.movement.subject == movement::none &&
-           (move.kind.way == Way::halt || axis.basis_move.target_reached == 1);
+    switch (move.kind.way) {
+    case Way::at_current_speed: return true;
+    case Way::halt: return move.axis().movement.subject == movement::none;
+    default: return has_reached_target(move.object());
+    }
 }
 
 Step watch_movement(Move& move)

@@ -262,6 +262,36 @@ TEST(CommandsOfOneAxis, ACommandDoesNotBeginBehindAnErrorThatItHasNotSeen)
     }
 }
 
+/// Its block is in a slow task class, and has not seen yet that the drive has carried it out.
+TEST(CommandsOfOneAxis, AMoveDoesNotTakeTheArrivalOfALaterOneForItsOwn)
+{
+    SharedAxis machine;
+    for (int way = 85; way <= 100; ++way) {
+        SCOPED_TRACE(way);
+        MC_MoveAbsolute_typ move{.Axis = machine.slave,
+                                 .Position = static_cast<float>(machine.slave.position() + 1000),
+                                 .Velocity = 300,
+                                 .Acceleration = 50'000,
+                                 .Deceleration = 50'000,
+                                 .Execute = true};
+        MC_MoveAdditive_typ later{.Axis = machine.slave,
+                                  .Distance = static_cast<float>(way - 1000),
+                                  .Velocity = 300,
+                                  .Acceleration = 50'000,
+                                  .Deceleration = 50'000};
+        const int programs[] = {machine.plc.program(1, [&] { machine.plc.call(move); }),
+                                machine.plc.program(3, [&] { machine.plc.call(later); })};
+        machine.plc.cycles(300);
+        later.Execute = true;
+        EXPECT_TRUE(machine.until([&] { return move.Done || move.CommandAborted; }, 3s));
+        EXPECT_TRUE(move.CommandAborted)
+            << move.ErrorID << " at " << machine.slave.position() << " of " << move.Position;
+        EXPECT_TRUE(machine.until([&] { return later.Done; }, 3s));
+        for (const int program : programs)
+            machine.plc.end_program(program);
+    }
+}
+
 /// A speed that follows a potentiometer: every second call is a new command.
 TEST(CommandsOfOneAxis, ACommandInEveryCycleLeavesTheOthersTheirTurn)
 {
