@@ -115,6 +115,8 @@ inline void BlockCall<Block>::mark_trigger()
 template <class Block>
 inline bool BlockCall<Block>::trigger_has_to_wait() const
 {
+    if (object().initDone == 0)
+        return true;
     if constexpr (HasExecute<Block>)
         return working() && rules_.on_edge == OnEdge::wait;
     else if constexpr (!HasToken<Block> ||

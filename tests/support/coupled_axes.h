@@ -226,15 +226,21 @@ public:
     /// Restarts the slave's drive, and makes master and slave ready again at 0.
     void restart_slave_drive()
     {
+        interrupt_slave_drive();
+        plc.cycles(100);
+        make_ready(slave);
+        make_ready(master);
+    }
+
+    /// Restarts the slave's drive, up to the moment when it is on the network again.
+    void interrupt_slave_drive()
+    {
         nc_object* const object = slave.axis->head.nc_object;
         plc.in_cycle(1,
                      [&] { object->action_table->ncaction_hw(object, ncNETWORK, ncINIT_WITHOUT_DOWNLOAD); });
         ASSERT_TRUE(until([&] { return slave.axis->network.initialised == 0; }));
         slave.power.Enable = master.power.Enable = false;
         ASSERT_TRUE(until([&] { return slave.axis->network.initialised != 0; }));
-        plc.cycles(100);
-        make_ready(slave);
-        make_ready(master);
     }
 
     bench::Controller plc;

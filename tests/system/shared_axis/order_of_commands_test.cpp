@@ -262,6 +262,40 @@ TEST(CommandsOfOneAxis, ACommandDoesNotBeginBehindAnErrorThatItHasNotSeen)
     }
 }
 
+/// The axis gets its parameters for some time after its drive has come back. Then the block in the fastest task class is served
+/// first, whenever its command came.
+TEST(CommandsOfOneAxis, TheLaterOfTwoHasAnAxisThatHasJustComeBack)
+{
+    SharedAxis machine;
+    for (const bool run_comes_first : {true, false}) {
+        SCOPED_TRACE(run_comes_first);
+        machine.interrupt_slave_drive();
+        DRX40AXIS_typ& axis = *machine.master.axis;
+        for (MachineAxis* each :
+             {&machine.slave, &machine.master}) // the library waits for an axis without errors
+            machine.pulse(each->reset.Execute);
+        ASSERT_TRUE(machine.until([&] { return axis.plcopen_state == plcopen_state::standstill; }));
+
+        MC_MoveVelocity_typ run{
+            .Axis = &axis, .Velocity = 300, .Acceleration = 50'000, .Deceleration = 50'000};
+        MC_MoveAdditive_typ move{
+            .Axis = &axis, .Distance = 100, .Velocity = 500, .Acceleration = 50'000, .Deceleration = 50'000};
+        const int programs[] = {machine.plc.program(1, [&] { machine.plc.call(run); }),
+                                machine.plc.program(2, [&] { machine.plc.call(move); })};
+        (run_comes_first ? run.Execute : move.Execute) = true;
+        machine.plc.cycles(10);
+        EXPECT_TRUE(run.Busy || move.Busy);
+        run.Execute = move.Execute = true;
+        machine.plc.cycles(1000);
+        EXPECT_EQ(machine.master.speed(), run_comes_first ? 0 : 300);
+        EXPECT_TRUE(run_comes_first ? run.CommandAborted && move.Done : run.InVelocity && move.CommandAborted)
+            << "errors " << run.ErrorID << " and " << move.ErrorID;
+        for (const int program : programs)
+            machine.plc.end_program(program);
+        machine.stop(machine.master);
+    }
+}
+
 /// Its block is in a slow task class, and has not seen yet that the drive has carried it out.
 TEST(CommandsOfOneAxis, AMoveDoesNotTakeTheArrivalOfALaterOneForItsOwn)
 {
