@@ -217,7 +217,8 @@ void Operator::call(OperatedBlock& block)
         aborts_.push_back({&block, block.last_edge, diary_.cycle});
 
     // A coupling outlives `Execute`, though its output does not.
-    const bool outlives_trigger = !block.has_enable && !*block.trigger && shown.busy;
+    const bool outlives_trigger = !block.has_enable && !*block.trigger && shown.busy &&
+                                  block.axis->state() == plcopen_state::synchronized_motion;
     if (block.find_relation && !(outlives_trigger && block.relation))
         block.relation = block.find_relation();
     if (block.find_shift)
