@@ -89,6 +89,7 @@ struct MC_KQ_CrossCutterControl_typ
         int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
         int32_t ProgrammedOffset;   ///< the offset that the drive was given last
         int32_t FirstReference;     ///< as the drive has it
+        int32_t EndOfCut;           ///< where the knife leaves the material that it is in
         int32_t LastLatch;
         uint16_t Mode;
         uint16_t MasterParIDLatch;
@@ -102,7 +103,8 @@ struct MC_KQ_CrossCutterControl_typ
         uint8_t LengthSlot;
         uint8_t LengthMark;
         bool LengthOnItsWay;
-        bool Watching; ///< the cyclic values are those of this coupling
+        bool LengthWaits; ///< the length of an update is not given to the drive yet
+        bool Watching;    ///< the cyclic values are those of this coupling
         bool Started;
         bool Cutting;         ///< `Signal`, as it was taken last
         bool ChangeSignalled; ///< the automat has the signal to park or to go on

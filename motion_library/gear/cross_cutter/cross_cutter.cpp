@@ -49,11 +49,11 @@ bool length_has_arrived(Block& block)
     return !kept.LengthOnItsWay;
 }
 
-/// The next state has begun, with the values that it had at that moment.
+/// The next state has begun, with the values that it had at that moment. A correction that still waits was not among them.
 void count_cut(Block& block)
 {
     ++block.CutCount;
-    if (!corrects_at_once(block))
+    if (!corrects_at_once(block) && !block.Internal.LengthWaits)
         block.Internal.Values.Correction = 0;
 }
 
@@ -103,6 +103,8 @@ void follow_automat(Block& block)
         follow_offset(block, automat.state);
         note_place(kept.SlaveLatch, kept.MasterLatch);
     }
+    if (in_material && !block.OutOfCut)
+        kept.EndOfCut = kept.SlaveLatch->status.position + kept.Values.SlaveDistance;
     block.OutOfCut = in_material;
     block.InCut = cuts && automat.compensates;
     block.StatusReady = automat.status == automat_status::standby && !kept.Cutting;
@@ -160,17 +162,22 @@ void add_update(Block& block, AutomatList& automat)
         automat.set_signals(offset_signal);
 }
 
+/// Returns how far the knife goes in so many of the drive's cycles.
+float way_in(const Block& block, float cycles)
+{
+    const DRX40AXIS_typ* knife = block.Internal.SlaveLatch;
+    return std::fabs(knife->status.speed) * cycles * static_cast<float>(object_of(knife).netCycleUs) * 1e-6F;
+}
+
 /// Returns whether the knife is in the material, or will be by the time that a list has reached the drive. A fast knife is
 /// never further away than that: half its way between two cuts must do, or it would never take a correction.
 bool is_at_material(const Block& block)
 {
-    constexpr float cycles_ahead = 40;
     const auto& kept = block.Internal;
     const McObj& knife = object_of(kept.SlaveLatch);
     const int64_t inside = position_of(knife.modulo).inside;
     const int32_t to_middle = split_position(kept.KnifeOffset - inside, period_of(block)).inside;
-    const float ahead = std::fabs(kept.SlaveLatch->status.speed) * cycles_ahead *
-                        static_cast<float>(knife.netCycleUs) * 1e-6F;
+    const float ahead = way_in(block, 40);
     const int32_t way_between_cuts = period_of(block) - kept.Values.SlaveDistance;
     return block.OutOfCut || (block.InCut && static_cast<float>(to_middle - kept.Values.SlaveDistance / 2) <
                                                  std::min(ahead, static_cast<float>(way_between_cuts) / 2));
@@ -182,6 +189,18 @@ bool update_would_turn_back(const Block& block)
     const auto& kept = block.Internal;
     return kept.UpdateWaits && corrects_at_once(block) && kept.Values.Correction != 0 &&
            is_at_material(block);
+}
+
+/// Returns whether the cut may end before a length that is given now has reached the drive, or has ended unseen. Nobody could
+/// tell afterwards whether the next product has got its correction.
+bool correction_would_race_product(const Block& block)
+{
+    const auto& kept = block.Internal;
+    if (corrects_at_once(block) || kept.Values.Correction == 0 || !is_at_material(block))
+        return false;
+    const int32_t to_end =
+        block.OutOfCut ? kept.EndOfCut - kept.SlaveLatch->status.position : kept.Values.SlaveDistance;
+    return static_cast<float>(to_end) < way_in(block, 12);
 }
 
 /// Returns whether the update must wait because it changes an offset that the drive takes at the end of this cut. Nobody
@@ -235,7 +254,7 @@ struct CrossCutter : CouplingHooks<Block>
             return error::input_parameter_invalid;
         kept.Cutting = block.Signal;
         kept.Started = kept.ChangeSignalled = kept.UpdateWaits = kept.LengthOnItsWay = false;
-        kept.OffsetSignalled = false;
+        kept.OffsetSignalled = kept.LengthWaits = false;
         kept.LastState = waiting_for_start;
         kept.UpdateLatch = 0;
         kept.LastLatch = 0;
@@ -319,9 +338,10 @@ struct CrossCutter : CouplingHooks<Block>
         if (!kept.UpdateWaits && edge::take(kept.UpdateLatch)) {
             if (!convert_inputs(block, true, kept.Started))
                 return Wish::halt(error::input_parameter_invalid);
-            kept.UpdateWaits = true;
+            kept.UpdateWaits = kept.LengthWaits = true;
         }
-        if (update_would_turn_back(block) || !length_has_arrived(block))
+        kept.LengthWaits = kept.LengthWaits && correction_would_race_product(block);
+        if (kept.LengthWaits || update_would_turn_back(block) || !length_has_arrived(block))
             return {};
 
         const bool is_parked = status_of(block).state == parked;

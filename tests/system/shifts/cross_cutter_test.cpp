@@ -127,6 +127,24 @@ TEST_F(CrossCutter, TakesLengthsCorrectionsAndOffsets)
     EXPECT_FALSE(slave.has_errors());
 }
 
+/// The drive takes the length of the next product at the end of a cut.
+TEST_F(CrossCutter, ACorrectionCountsOnceAtWhateverMomentOfACutItComes)
+{
+    cutter.ProductLength = 200;
+    cutter.SyncMasterDistance = cutter.SyncSlaveDistance = 60;
+    cutter.LengthCorrection = 10;
+    enable();
+    run_at(master, 1000);
+    for (int early = 16; early >= -4; --early) {
+        const size_t count = cuts.size();
+        ASSERT_TRUE(until([&] { return cuts.size() == count + 1; }));
+        run_to(cuts.back().master + 60 - early);
+        update();
+        ASSERT_TRUE(until([&] { return cuts.size() == count + 4; }));
+        EXPECT_EQ(cuts.back().master - cuts[count].master, 610) << early;
+    }
+}
+
 TEST_F(CrossCutter, MovesTheComingCutButNotInsideTheMaterial)
 {
     cutter.CutMode = cut_mode::correct_at_once;
