@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "channels/cyclic_data_lists.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
 #include "function_blocks/eprom.h"
@@ -166,6 +167,7 @@ void bsld_wr_cmd_sw_reset(pxc_axis& axis, const parid_frame*)
     reset_automat(axis, axis.virtual_axis.cam);
     stop_trace(axis);
     end_function_blocks(axis);
+    init_cyclic_data(axis);
     init_eprom_fub(axis);
     msg_wr_cmd_rd_block_abort(axis, nullptr);
     msg_wr_cmd_wr_block_abort(axis, nullptr);

@@ -187,6 +187,8 @@ void msg_wr_cyclic_todrv_t_ctrl(pxc_axis& axis, const parid_frame* frame)
 void init_cyclic_data(pxc_axis& axis)
 {
     cyclic_data& cyclic = axis.cyclic;
+    delete_cycfct_el(axis, cyclic.life_sign_node);
+    cyclic = {};
     for (todrv_entry& entry : cyclic.todrv)
         entry.function = no_write;
     for (frdrv_entry& entry : cyclic.frdrv[0])

@@ -12,6 +12,7 @@
 namespace drive_emulation
 {
 
+/// Empties all lists.
 void init_cyclic_data(pxc_axis& axis);
 /// Writes the listed parameters from packed values.
 void msg_cyclic_data_todrv(pxc_axis& axis, const uint8_t* values);

@@ -3,6 +3,7 @@
 #include "cams.h"
 #include "coupled_axes.h"
 #include "cross_cutter.h"
+#include "gears.h"
 #include "shifts.h"
 
 #include "parameter_ids.h"
@@ -380,6 +381,25 @@ TEST_F(CrossCutter, AnUpdateLeavesTheShiftOfARunningKnifeAlone)
     update();
     move_to(master, 2500, 1000);
     EXPECT_NEAR(slave.position(), 7250, 1);
+    EXPECT_EQ(offset.ActualShift, 50);
+    plc.stop();
+}
+
+/// The drive has forgotten the cutter, and gives the shift a variable that took the product length.
+TEST_F(CrossCutter, LeavesNothingBehindInADriveThatRestarts)
+{
+    enable();
+    cutter.Enable = false;
+    restart_slave_drive();
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    MC_KQ_Offset_typ offset{
+        .Axis = slave, .Shift = 50, .Velocity = 1000, .Acceleration = 10'000, .Mode = shift_mode::in_time};
+    use(gear);
+    use(offset);
+    gear.Execute = offset.Enable = true;
+    ASSERT_TRUE(until([&] { return offset.Valid; })) << gear.ErrorID;
+    offset.StartShift = true;
+    plc.run(500ms);
     EXPECT_EQ(offset.ActualShift, 50);
     plc.stop();
 }
