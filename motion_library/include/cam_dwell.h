@@ -43,7 +43,7 @@ struct MC_KQ_CamDwell_typ
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
     /// in, parameter of the slave's drive that acts like `StartCoupling`, but only when it changes from 0 while the slave
-    /// waits; 0 = none.
+    /// waits. Behind an end that came while the slave waited it makes a single pass. 0 = none.
     uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out
@@ -124,7 +124,7 @@ struct MC_KQ_AutoCamDwell_typ
     uint16_t MasterParID;        ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;        ///< in; 0 = the speed that the master has at `Enable`
     /// in, parameter of the slave's drive that acts like `StartCoupling`, but only when it changes from 0 while the slave
-    /// waits; 0 = none.
+    /// waits. Behind an end that came while the slave waited it makes a single pass. 0 = none.
     uint16_t StartCouplingParID;
     uint16_t EndCouplingParID; ///< in, parameter that acts like `EndCoupling` when it rises above 0
     uint16_t ErrorID;          ///< out

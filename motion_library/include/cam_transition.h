@@ -62,8 +62,8 @@ struct MC_KQ_CamTransition_typ
     uint16_t MasterParID;      ///< in, parameter of the master's drive to follow; 0 = its set position
     float MaxMasterSpeed;      ///< in; 0 = the speed that the master has at `Enable`
     // The next four are read at `Enable` only.
-    uint16_t EnterCamParID;   ///< in, parameter of the slave's drive that acts like `EnterCam`; 0 = none
-    uint16_t LeaveCamParID;   ///< in, parameter that acts like `LeaveCam` when it rises above 0
+    uint16_t EnterCamParID; ///< in, for `EnterCam` what `StartCouplingParID` of `MC_KQ_CamDwell` is; 0 = none
+    uint16_t LeaveCamParID; ///< in, parameter that acts like `LeaveCam` when it rises above 0
     uint16_t CouplingOptions; ///< in, bits of `coupling_option`
     uint16_t AutoFactorMode;  ///< in, one of `auto_factor_mode`
     float AutoFactorTime;     ///< in, s; five cycles of the slave's drive at least
