@@ -13,10 +13,10 @@ namespace drive_emulation
 
 /// Starts at the set position and speed of the owner. Returns true when refused; then nothing has changed.
 Failed init_camaut_start(pxc_axis& axis, camaut_rec& automat);
-/// Shifts the curve of a started automat so that it goes on from `position`.
 /// Returns whether a stopped automat can have its slave back. One whose master has run away would make the slave leap through
 /// a whole pass in each cycle.
 bool can_restart(const camaut_rec& automat);
+/// Shifts the curve of a started automat so that it goes on from `position`.
 void init_camaut_restart(pxc_axis& axis, camaut_rec& automat, const axis_position& position);
 /// Computes the set position of this cycle. The automat must have been started.
 void camaut_cycle(pxc_axis& axis, camaut_rec& automat);
