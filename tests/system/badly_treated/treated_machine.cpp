@@ -320,8 +320,10 @@ void TreatedMachine::revive(WatchedAxis& watched)
     diary_.note(watched.name + " is revived");
     pulse(axis.reset.Execute);
     within(200, [&] { return !axis.reset.Busy; });
-    if (axis.power.Error)
+    if (axis.power.Error) {
         raise(axis.power.Enable);
+        watched.last_interruption = diary_.cycle; // it was switched off for a cycle
+    }
     if (within(200, [&] { return axis.power.Status; }) && axis.axis->homing.homed == 0)
         raise(axis.home.Execute);
 }
