@@ -29,11 +29,12 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// than to the begin of its present cut or compensation.
 ///
 /// An edge of `Update` takes all inputs again but `CutMode`, and while the knife runs not the three of the start. A new
-/// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`. It needs a
-/// few cycles to reach the drive, so it can miss its product when it is given at the very end of a cut. With
-/// `correct_at_once`, one that is given in the last 40 cycles before a cut waits for that cut's end, but not if the knife has
-/// more than half its way to that cut before it. Inside a cut, `DataUpdated` waits for the cut's end if the `Update` brings a
-/// correction with `correct_at_once`, or a `CutOffset` while the knife has not begun to go to the one before.
+/// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`, unless the
+/// next `Update` replaces it before its product begins. One that is given in the last 12 cycles of a cut waits for that cut's
+/// end, and holds for the product after the next. With `correct_at_once`, one that is given in the last 40 cycles before a
+/// cut waits for that cut's end, but not if the knife has more than half its way to that cut before it. Inside a cut,
+/// `DataUpdated` waits for the cut's end if the `Update` brings a correction with `correct_at_once`, or a `CutOffset` while
+/// the knife has not begun to go to the one before.
 ///
 /// The block has to be called at least once in each cut and once between two cuts. A cut that it does not see is not
 /// counted, and a correction then holds for a further product.
