@@ -64,6 +64,7 @@ public:
             inputs_.reset();
     }
     const std::optional<Block>& inputs() const { return inputs_; }
+    void forget() { inputs_.reset(); }
 
 private:
     std::optional<Block> inputs_;
@@ -323,18 +324,26 @@ void add_gears(Catalogue& all)
 
     using Cutter = MC_KQ_CrossCutterControl_typ;
     const auto taken = std::make_shared<TakenInputs<Cutter>>();
+    // Material that runs backwards takes the knife no further than to the begin of its cut. A phase shift does the same.
+    const auto runs_back = [](const Cutter& block) {
+        return block.Master->status.speed < 0 || block.Slave->status.speed < 0;
+    };
     if (all.slave.setup.period != 0)
         all.add<Cutter>(
             {.SyncMasterDistance = 300, .SyncSlaveDistance = 300, .MasterMaxVelocity = all.pace.top_speed},
             {.traits = {Role::couples},
              .choose_inputs = [&dice](auto& block) { block.ProductLength = dice.between(1000, 1400); },
              .buttons = {&Cutter::Signal, &Cutter::Update},
-             .each_call = [=](const auto& block) { taken->follow(block); },
-             // Material that runs backwards takes the knife no further than to the begin of its cut.
+             .each_call =
+                 [=](const auto& block) {
+                     taken->follow(block);
+                     if (runs_back(block))
+                         taken->forget();
+                 },
              .relation =
                  [=, ran_back = std::make_shared<bool>(), cuts = std::make_shared<bool>(),
                   parks = std::make_shared<bool>(), &slave = all.slave](const auto& block) {
-                     *ran_back = block.OutOfCut && (*ran_back || block.Master->status.speed < 0);
+                     *ran_back = block.OutOfCut && (*ran_back || runs_back(block));
                      const bool runs = block.InCut || block.OutOfCut;
                      *parks = runs && (*parks || !block.Signal);
                      *cuts = taken->inputs() && runs && !*parks && (*cuts || block.OutOfCut);
