@@ -227,10 +227,7 @@ void TreatedMachine::switch_off(WatchedAxis& victim)
 {
     diary_.note(victim.name + " is switched off");
     victim.axis.power.Enable = false;
-    const int cycles = 1 + dice_.below(dice_.of({3, 100}));
-    victim.last_interruption =
-        diary_.cycle + cycles; // a virtual axis does not show it, nor does any in so short a time
-    plc.cycles(cycles);
+    plc.cycles(1 + dice_.below(dice_.of({3, 100})));
     victim.axis.power.Enable = true;
 }
 

@@ -57,10 +57,11 @@ void WatchedAxis::watch(bool may_follow)
 void WatchedAxis::watch_state()
 {
     const int now = state();
-    if (now == plcopen_state::disabled || now == plcopen_state::homing || now == plcopen_state::error_stop ||
-        now == plcopen_state::stopping || axis.axis->network.initialised == 0 || axis.run.Busy ||
-        axis.stop.Busy || axis.home.Busy)
-        last_interruption = std::max(last_interruption, diary_.cycle);
+    // A virtual axis does not show that it is switched off, nor does any axis in so short a time.
+    if (!axis.power.Enable || now == plcopen_state::disabled || now == plcopen_state::homing ||
+        now == plcopen_state::error_stop || now == plcopen_state::stopping ||
+        axis.axis->network.initialised == 0 || axis.run.Busy || axis.stop.Busy || axis.home.Busy)
+        last_interruption = diary_.cycle;
     if (std::exchange(state_, state()) == state())
         return;
     moving_cycles_ = 0;
