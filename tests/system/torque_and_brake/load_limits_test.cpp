@@ -1,5 +1,6 @@
 #include "servo_axis.h"
 
+#include "../disturbances/held_locks.h"
 #include "load_limits.h"
 #include "parameter_lists.h"
 
@@ -185,6 +186,34 @@ TEST_F(LoadLimits, ABlockThatHasMissedARestartLeavesTheLimiterToItsNewOwner)
     EXPECT_EQ(both.ErrorID, error::connection_lost);
     EXPECT_EQ(drive.get<float>(0x8827), 1);
     EXPECT_EQ(enable(four), error::block_already_active);
+}
+
+TEST_F(LoadLimits, ABlockThatHasLostItsListToAnotherOnePutsTheLimiterBack)
+{
+    plc.end_program(program);
+    for (const bool during_update : {false, true}) {
+        SCOPED_TRACE(during_update);
+        program = use(four);
+        if (during_update) {
+            ASSERT_EQ(enable(four), 0);
+            ++four.PosAccelTorque;
+        }
+        four.Enable = four.Update = true;
+        ASSERT_TRUE(until([&] { return list_on_its_way(axis); }));
+        plc.end_program(program);
+        forget_calls(axis);
+        ASSERT_TRUE(takes_a_move());
+        ASSERT_EQ(drive.get<uint32_t>(1480), 2u);
+
+        program = use(four);
+        ASSERT_TRUE(until([&] { return four.Error; }));
+        EXPECT_EQ(four.ErrorID, error::aborted_by_other_block);
+        EXPECT_EQ(drive.get<uint16_t>(1484), 248);
+        EXPECT_EQ(drive.get<uint32_t>(1480), 1u);
+        four.Update = false;
+        disable(four);
+        plc.end_program(program);
+    }
 }
 
 TEST_F(LoadLimits, TheDriveHasTheLoadBeforeTheLimiterReadsIt)
