@@ -39,10 +39,10 @@ CamAutData_typ user_automat(const WatchedAxis& master, const WatchedAxis& slave)
     return data;
 }
 
-/// The axis state counts too, since an automat runs on unseen after another block has taken its slave.
+/// An automat runs on in the drive after another block has taken its slave, and the outputs go on telling where it is.
 std::optional<Relation> automat_relation(const WatchedAxis& slave, bool valid, uint8_t state)
 {
-    if (!valid || state != cam_state || slave.state() != plcopen_state::synchronized_motion)
+    if (!valid || state != cam_state || !follows_user_automat(*slave.axis.axis))
         return std::nullopt;
     // A block in a slow task may miss that a new start has gone through the state in which the slave waits.
     return Relation{.slave_factor = 1,

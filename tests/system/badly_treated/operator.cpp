@@ -275,11 +275,21 @@ void Operator::judge_aborts()
     });
 }
 
+/// A block that is left right after its command has the axis, but nobody notices that at once.
+bool Operator::may_have_lost_axis(const OperatedBlock& block) const
+{
+    const WatchedAxis& axis = *block.axis;
+    return diary_.cycle - axis.last_left < axis.cycles_to_notice() &&
+           std::ranges::any_of(in_use_, [&](const OperatedBlock* other) {
+               return other->axis == &axis && other->calls_to_skip != 0 && commands_axis(*other);
+           });
+}
+
 ShownSync Operator::shown_sync() const
 {
     ShownSync sync;
     for (const OperatedBlock* block : in_use_) {
-        if (block->relation) {
+        if (block->relation && !may_have_lost_axis(*block)) {
             sync.block = &block->name;
             sync.relation = *block->relation;
         }

@@ -53,6 +53,7 @@ private:
     void check_outputs(const OperatedBlock&, const Outputs& before);
     bool others_command_late(const OperatedBlock&) const;
     void judge_aborts();
+    bool may_have_lost_axis(const OperatedBlock&) const;
 
     Dice& dice_;
     Diary& diary_;

@@ -56,6 +56,11 @@ void forget_calls(const DRX40AXIS_typ& axis)
             place.last_ask -= long_ago;
 }
 
+bool follows_user_automat(const DRX40AXIS_typ& axis)
+{
+    return motion_library::object_of(&axis).axisState == motion_library::state_cam_automat;
+}
+
 int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }
 
 bool list_on_its_way(const DRX40AXIS_typ& axis)

@@ -12,6 +12,9 @@ std::string held_locks(const DRX40AXIS_typ& axis);
 /// locks at once.
 void forget_calls(const DRX40AXIS_typ& axis);
 
+/// Returns whether an automat of the user program has the axis.
+bool follows_user_automat(const DRX40AXIS_typ& axis);
+
 /// Returns the number of the axis's last command: the next one has another.
 int command_number(const DRX40AXIS_typ& axis);
 
