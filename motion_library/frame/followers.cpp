@@ -12,11 +12,12 @@ namespace motion_library
 namespace
 {
 
-/// The drive may follow its master already when the block has not seen its answer yet, and goes on doing so while an event
-/// move waits for its event.
+/// The drive may follow its master already when the block has not seen its answer yet, also behind the way to the begin of a
+/// cam, and goes on doing so while an event move waits for its event.
 bool may_follow(const McObj& slave)
 {
-    return is_coupled(slave) || (has_open_claim(slave) && is_coupled(slave.axisStateRequest)) ||
+    const bool is_to_follow = has_open_claim(slave) || slave.axisState == state_cam_approach;
+    return is_coupled(slave) || (is_to_follow && is_coupled(slave.axisStateRequest)) ||
            event_move_commands(slave);
 }
 

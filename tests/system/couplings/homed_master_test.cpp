@@ -5,6 +5,7 @@
 #include "coupled_axes.h"
 #include "cross_cutter.h"
 #include "gears.h"
+#include "parid_access.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -135,6 +136,41 @@ TEST(HomedMaster, NeverCrossesWithTheStartOfACam)
         machine.plc.run(50ms);
         EXPECT_LT(machine.slave.longest_step, 60) << "homed after " << delay << " cycles";
         cam.Execute = false;
+        machine.stop(machine.slave);
+    }
+}
+
+/// The drive takes the slave to where its cam begins and then runs the cam, but the block is no longer called, and another one
+/// has got its lock.
+TEST(HomedMaster, StopsNoSlaveWhoseBlockHasNotSeenItsCam)
+{
+    HomedMaster machine(MasterOn::same_drive);
+    ASSERT_EQ(download_cam(machine.plc, *machine.slave.axis, 1, line_cam(1000, 3000), true), 0);
+    for (const int calls : {5, 20, 40, 60, 80}) {
+        SCOPED_TRACE(testing::Message() << "left after " << calls << " calls");
+        ASSERT_EQ(machine.home_master(0), 0);
+        MC_CamIn_typ cam{.Master = machine.master,
+                         .Slave = machine.slave,
+                         .SlaveOffset = 40,
+                         .MasterScaling = 1,
+                         .SlaveScaling = 1,
+                         .StartMode = cam_in_start::relative,
+                         .CamTableID = 1,
+                         .Execute = true};
+        for (int call = 0; call < calls; ++call)
+            machine.plc.in_cycle(1, [&] { machine.plc.call(cam); });
+        machine.plc.run(6s);
+        int32_t value = 0;
+        MC_KQ_ReadParID_typ reader{.Axis = machine.slave,
+                                   .ParID = parid::position_controller_set_position,
+                                   .DataAddress = &value,
+                                   .DataType = any_data_type};
+        EXPECT_EQ(execute_to_result(machine.plc, reader), 0);
+        machine.master.home.Execute = false;
+        machine.plc.cycles(1);
+        machine.home_master(700);
+        EXPECT_EQ(machine.slave.first_error(), 0);
+        machine.master.home.Execute = false;
         machine.stop(machine.slave);
     }
 }
