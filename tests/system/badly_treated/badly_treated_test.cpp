@@ -215,7 +215,8 @@ private:
         diary_.expect(machine_.until([&] { return !axis.reset.Busy; }), watched.name + " keeps its errors");
         axis.reset.Execute = false;
         plc_.cycles(2); // the axis structure shows the state a little later
-        if (axis.power.Error)
+        // When the drive has refused to switch on, the block says so only after a minute.
+        if (!machine_.within(200, [&] { return axis.power.Status; }))
             machine_.raise(axis.power.Enable);
         diary_.expect(machine_.until([&] { return axis.power.Status; }),
                       watched.name + " gets no power: error " + std::to_string(axis.power.ErrorID));
