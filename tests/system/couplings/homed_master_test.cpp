@@ -42,6 +42,14 @@ struct HomedMaster : CoupledMachine
     }
 
     MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 3, .RatioDenominator = 2};
+    /// The slave first moves to where the cam begins.
+    MC_CamIn_typ cam{.Master = master,
+                     .Slave = slave,
+                     .SlaveOffset = 40,
+                     .MasterScaling = 1,
+                     .SlaveScaling = 1,
+                     .StartMode = cam_in_start::relative,
+                     .CamTableID = 1};
 };
 
 TEST(HomedMaster, ThrowsNoSlaveThatFollowsIt)
@@ -114,13 +122,7 @@ TEST(HomedMaster, NeverCrossesWithTheStartOfACam)
 {
     HomedMaster machine(MasterOn::other_drive);
     ASSERT_EQ(download_cam(machine.plc, *machine.slave.axis, 1, line_cam(1000, 3000), true), 0);
-    MC_CamIn_typ cam{.Master = machine.master,
-                     .Slave = machine.slave,
-                     .SlaveOffset = 40,
-                     .MasterScaling = 1,
-                     .SlaveScaling = 1,
-                     .StartMode = cam_in_start::relative,
-                     .CamTableID = 1};
+    MC_CamIn_typ& cam = machine.cam;
     machine.use(cam);
     for (int delay = 0; delay < 130; ++delay) {
         machine.home_master(0);
@@ -149,14 +151,8 @@ TEST(HomedMaster, StopsNoSlaveWhoseBlockHasNotSeenItsCam)
     for (const int calls : {5, 20, 40, 60, 80}) {
         SCOPED_TRACE(testing::Message() << "left after " << calls << " calls");
         ASSERT_EQ(machine.home_master(0), 0);
-        MC_CamIn_typ cam{.Master = machine.master,
-                         .Slave = machine.slave,
-                         .SlaveOffset = 40,
-                         .MasterScaling = 1,
-                         .SlaveScaling = 1,
-                         .StartMode = cam_in_start::relative,
-                         .CamTableID = 1,
-                         .Execute = true};
+        MC_CamIn_typ cam = machine.cam;
+        cam.Execute = true;
         for (int call = 0; call < calls; ++call)
             machine.plc.in_cycle(1, [&] { machine.plc.call(cam); });
         machine.plc.run(6s);
