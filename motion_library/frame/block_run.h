@@ -115,12 +115,12 @@ inline void BlockCall<Block>::mark_trigger()
 template <class Block>
 inline bool BlockCall<Block>::trigger_has_to_wait() const
 {
-    if (object().initDone == 0)
+    if (object().initDone == 0) // the axis still gets its parameters
         return true;
+    // Where there is a `RestartLatch`, `Enable` does not start the movement.
     if constexpr (HasExecute<Block>)
         return working() && rules_.on_edge == OnEdge::wait;
-    else if constexpr (!HasToken<Block> ||
-                       requires { kept.RestartLatch; }) // `Enable` does not start its movement
+    else if constexpr (!HasToken<Block> || requires { kept.RestartLatch; })
         return false;
     else
         return fall_waits(block) || (working() && kept.Token != 0);

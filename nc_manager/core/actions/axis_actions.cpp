@@ -137,8 +137,8 @@ bool begin_movement(const action_call& call, axis_movement shown)
     status.started &= ~own;
     save_movement(call.object);
     axis_of(call).movement = shown;
-    if (std::exchange(call.object.axis_record->override_refused, 0) !=
-        0) // this movement may be slow enough for it
+    // This movement may be slow enough for an override that the last one was too fast for.
+    if (std::exchange(call.object.axis_record->override_refused, 0) != 0)
         forget_sent_override(*call.object.axis_record);
     return true;
 }
