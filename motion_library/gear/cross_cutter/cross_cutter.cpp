@@ -162,6 +162,10 @@ void add_update(Block& block, AutomatList& automat)
         automat.set_signals(offset_signal);
 }
 
+// In the drive's cycles, with some to spare: how long a list and a cyclic value are on their way.
+constexpr float cycles_of_list = 40;
+constexpr float cycles_of_value = 12;
+
 /// Returns how far the knife goes in so many of the drive's cycles.
 float way_in(const Block& block, float cycles)
 {
@@ -177,7 +181,7 @@ bool is_at_material(const Block& block)
     const McObj& knife = object_of(kept.SlaveLatch);
     const int64_t inside = position_of(knife.modulo).inside;
     const int32_t to_middle = split_position(kept.KnifeOffset - inside, period_of(block)).inside;
-    const float ahead = way_in(block, 40);
+    const float ahead = way_in(block, cycles_of_list);
     const int32_t way_between_cuts = period_of(block) - kept.Values.SlaveDistance;
     return block.OutOfCut || (block.InCut && static_cast<float>(to_middle - kept.Values.SlaveDistance / 2) <
                                                  std::min(ahead, static_cast<float>(way_between_cuts) / 2));
@@ -200,7 +204,7 @@ bool correction_would_race_product(const Block& block)
         return false;
     const int32_t to_end =
         block.OutOfCut ? kept.EndOfCut - kept.SlaveLatch->status.position : kept.Values.SlaveDistance;
-    return static_cast<float>(to_end) < way_in(block, 12);
+    return static_cast<float>(to_end) < way_in(block, cycles_of_value);
 }
 
 /// Returns whether the update must wait because it changes an offset that the drive takes at the end of this cut. Nobody
