@@ -10,3 +10,10 @@ void publish(T& flag, std::type_identity_t<T> value)
 {
     __atomic_store_n(&flag, value, __ATOMIC_RELEASE);
 }
+
+/// Reads what another task publishes. The compiler may read data that stand behind a plain comparison before it.
+template <class T>
+T published(const T& flag)
+{
+    return __atomic_load_n(&flag, __ATOMIC_ACQUIRE);
+}

@@ -90,7 +90,7 @@ ListAnswer list_answer(const DRX40AXIS_typ* axis)
 void await_list_answer(McObj& object)
 {
     const McObjParArray& list = object.parArray.header;
-    object.parArrayLock.awaited = {.sign = {&list.done, &list.error, &list.refused}};
+    await_answer(object.parArrayLock, list.done, list.error, list.refused);
 }
 
 ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, Line line, uint8_t stop_mark,

@@ -27,7 +27,7 @@ uint8_t next_key(const KeyedLock& lock)
 void change_key(KeyedLock& lock)
 {
     lock.key = next_key(lock);
-    lock.awaited = {};
+    forget_answer(lock);
 }
 
 /// Takes a lock from a holder that is no longer called. Its key tells whether somebody else has been faster.
@@ -41,7 +41,7 @@ bool take_over(KeyedLock& lock)
         return false;
     lock.lost_key = holder;
     lock.passed_on = true;
-    lock.awaited = {};
+    forget_answer(lock);
     return true;
 }
 
@@ -50,7 +50,7 @@ bool lock_again(KeyedLock& lock)
 {
     if (request_is_open(lock))
         return false;
-    lock.awaited = {};
+    forget_answer(lock);
     return true;
 }
 } // namespace

@@ -9,6 +9,8 @@
 /// Order: list gate, list lock, object lock, then the lock of the drive-block pool or of the cyclic data.
 #pragma once
 
+#include "publish.h"
+
 #include <atomic>
 #include <cstdint>
 
@@ -17,7 +19,8 @@ struct DRX40AXIS_typ;
 namespace motion_library
 {
 
-/// Tells where the manager answers the request that the holder of a lock has sent under it.
+/// Tells where the manager answers the request that the holder of a lock has sent under it. Whoever else wants the lock looks
+/// there at any moment: only `sign[0]` is ever cleared, and it is set last.
 struct AwaitedAnswer
 {
     const uint8_t* sign[3]; ///< the answer is there when one of these is not 0; [0] = 0: none is awaited
@@ -83,9 +86,17 @@ inline bool holds(const KeyedLock& lock, uint8_t key)
 
 /// Notes that the manager has accepted a request that the lock guards, and has cleared the bytes in which it will
 /// answer. Until it answers, the holder can't lock again, and the frame neither ends its block nor gives back its keys.
+inline void await_answer(KeyedLock& lock, const uint8_t& done, const uint8_t& error, const uint8_t& refused)
+{
+    AwaitedAnswer& awaited = lock.awaited;
+    awaited.seen = false;
+    awaited.sign[1] = &error;
+    awaited.sign[2] = &refused;
+    publish(awaited.sign[0], &done);
+}
 inline void await_answer(KeyedLock& lock, const uint8_t& done, const uint8_t& error)
 {
-    lock.awaited = {.sign = {&done, &error, &error}};
+    await_answer(lock, done, error, error);
 }
 
 /// Notes an accepted request whose answer is a number other than 0.
@@ -95,6 +106,12 @@ inline void await_answer(KeyedLock& lock, const uint16_t& answer)
     await_answer(lock, bytes[0], bytes[1]);
 }
 
+inline void forget_answer(KeyedLock& lock)
+{
+    lock.awaited.seen = false;
+    publish(lock.awaited.sign[0], nullptr);
+}
+
 /// Returns whether the holder has an answer to wait for or to deal with.
 inline bool answer_is_awaited(const KeyedLock& lock) { return lock.awaited.sign[0] != nullptr; }
 
@@ -102,7 +119,8 @@ inline bool answer_is_awaited(const KeyedLock& lock) { return lock.awaited.sign[
 inline bool request_is_open(const KeyedLock& lock)
 {
     const auto& sign = lock.awaited.sign;
-    return answer_is_awaited(lock) && (*sign[0] | *sign[1] | *sign[2]) == 0;
+    const uint8_t* const done = published(sign[0]);
+    return done != nullptr && (*done | *sign[1] | *sign[2]) == 0;
 }
 
 /// Notes whether the awaited answer is there. The frame calls this before a state of the holder runs.
@@ -117,7 +135,7 @@ inline void look_for_answer(KeyedLock& lock, uint8_t key)
 inline void drop_seen_answer(KeyedLock& lock, uint8_t key)
 {
     if (holds(lock, key) && lock.awaited.seen)
-        lock.awaited = {};
+        forget_answer(lock);
 }
 
 /// The object lock guards who commands an axis: the hand-over tokens, the PLCopen state, the request fields of the axis

@@ -31,7 +31,7 @@ void await_text(const nc_msg_text_req& request)
 {
     const auto* lines = reinterpret_cast<const uint8_t*>(&request.lines);
     const auto* status = reinterpret_cast<const uint8_t*>(&request.status);
-    p_mc_list->msgRecord->lock.awaited = {.sign = {&lines[0], &lines[1], &status[0]}};
+    await_answer(p_mc_list->msgRecord->lock, lines[0], lines[1], status[0]);
 }
 
 uint16_t error_of(uint16_t status)
