@@ -1,5 +1,7 @@
 #include "frame/hand_over.h"
 
+#include "publish.h"
+
 #include <atomic>
 
 namespace motion_library
@@ -66,7 +68,7 @@ bool confirm_command(McObj& object, uint16_t fb_id, uint8_t token, uint16_t stat
     if (!is_claimed(object, fb_id, token) || is_stopped(object))
         return false;
     object.commandFailed = 0;
-    object.axisState = state;
+    publish(object.axisState, state); // the begin hook sets another one while it sees a failed command
     object.cmdFbId = fb_id;
     object.cmdCounter = token;
     return true;

@@ -11,6 +11,7 @@
 #include "core/state/network_trace.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
+#include "publish.h"
 #include "selectors.h"
 
 #include <algorithm>
@@ -48,7 +49,7 @@ void request_first_start(global_block& manager)
 {
     manager.net_global->startup_requested = 1;
     manager.net_global->startup_progress = 1;
-    manager.state = startup_state::first_start;
+    publish(manager.state, startup_state::first_start);
 }
 
 void request_restart(global_block& manager, startup_state kind)
@@ -56,7 +57,7 @@ void request_restart(global_block& manager, startup_state kind)
     manager.net_global->startup_progress = 1;
     manager.net_global->startup_done = 0;
     manager.restart_kind = kind;
-    manager.state = startup_state::restart_requested;
+    publish(manager.state, startup_state::restart_requested);
 }
 
 /// Setting a node's net phase frees its lock again.
@@ -96,9 +97,9 @@ uint16_t start_node(const action_call& call)
     if (!sem_alloc(node.startup_lock, call.manager.command_locks))
         return refuse(call.object, error::network_init_is_active);
     node.reinit.action = call.action;
-    node.reinit.request = reinit_request::made;
+    publish(node.reinit.request, reinit_request::made); // a lost drive is looked for already
     SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);
-    node.cyclic_phase = net_phase::requested; // from here on the NC cycle works on it
+    publish(node.cyclic_phase, net_phase::requested); // from here on the NC cycle works on it
     return action_status::accepted;
 }
 

@@ -9,6 +9,7 @@
 #include "kernel.h"
 #include "module_object.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 namespace nc_manager
 {
@@ -69,12 +70,12 @@ void release_node(drive_node& node)
         if (node.channel_state[object.channel].exists)
             enable(object);
     node.net_init_step = startup_step::ready;
-    node.startup_lock = 0;
     node.reinit.step = 0;
     node.reinit.request = 0;
     node.reinit.countdown = reinit_delay_100ms * node.cycles_per_100ms;
     node.node_ready = 1;
     node.acyclic_trace = 1;
+    publish(node.startup_lock, 0); // from here on a more urgent task may request the next start
 }
 
 void request_start(drive_node& node)
@@ -102,9 +103,9 @@ void switch_off(drive_node& node)
         else
             block(object);
     }
-    node.startup_lock = 0;
     node.node_ready = 0;
     node.reinit.request = 0;
+    publish(node.startup_lock, 0);
 }
 
 /// In operation the cyclic task writes `initialised` and `phase`, together with the first status of the drive.

@@ -92,7 +92,7 @@ void create_data_module(global_block& manager, nc_data_module_req& request, cons
     if (error.number == 0)
         return;
     request.error_record = error;
-    request.error = 1;
+    publish(request.error, 1);
     if (object != nullptr)
         write_ncman_err_net_trace(node_of(*object), error, static_cast<uint8_t>(object->object_type),
                                   static_cast<uint8_t>(object->channel));

@@ -5,6 +5,7 @@
 #include "network/web/error_answers.h"
 #include "network/web/request_text.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -165,7 +166,7 @@ void HvcMotionAction_Execute(global_block& manager, uint32_t ident, uint32_t act
             HvcMotionAction_NetTrace(manager, ident, action, diagnostics_trace::done, nullptr);
         request.answer = answer.text;
         request.answer_length = answer.length;
-        request.code = web_code::done;
+        publish(request.code, web_code::done);
         return;
     }
     HvcMotionAction_NetTrace(manager, ident, action, diagnostics_trace::failed, &call.error);
@@ -173,7 +174,7 @@ void HvcMotionAction_Execute(global_block& manager, uint32_t ident, uint32_t act
     create_error_answer(manager, web, call.error, action, error_answer);
     request.error_answer = error_answer.text;
     request.error_answer_length = error_answer.length;
-    request.code = web_code::failed;
+    publish(request.code, web_code::failed);
 }
 
 } // namespace nc_manager
