@@ -1,8 +1,12 @@
 // Emulated axes that are moved with two buttons.
 
 #include "homed_axis.h"
+#include "parid_access.h"
+
+#include "parameter_ids.h"
 
 #include <cmath>
+#include <functional>
 #include <gtest/gtest.h>
 
 using namespace bench;
@@ -18,6 +22,21 @@ protected:
     bool reaches_speed(float speed)
     {
         return plc.run_until([&] { return std::fabs(axis.status.speed - speed) < 1; }, 10s);
+    }
+    /// The jog waits for the answer to another block's request while `change` runs.
+    void behind_a_request(const std::function<void()>& change)
+    {
+        int32_t position = 0;
+        MC_KQ_ReadParID_typ reader{.Axis = &axis,
+                                   .ParID = parid::position_controller_set_position,
+                                   .DataAddress = &position,
+                                   .DataType = any_data_type,
+                                   .Execute = true};
+        plc.in_cycle(2, [&] { plc.call(reader); });
+        change();
+        plc.cycles(1, 2);
+        while (reader.Busy)
+            plc.in_cycle(2, [&] { plc.call(reader); });
     }
     template <class Block>
     static Block jog_block(DRX40AXIS_typ& axis)
@@ -61,6 +80,28 @@ TEST_F(JogTest, RunsWhileAButtonIsHeld)
     EXPECT_TRUE(reaches_speed(0));
     plc.run(20ms);
     EXPECT_FALSE(jog.Ready || jog.Busy || jog.Error);
+}
+
+/// The speed changes again while the jog waits for its turn, and once more while its list is on its way.
+TEST_F(JogTest, RunsAtTheSpeedThatWasGivenLast)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    jog.JogPositive = true;
+    for (int pause = 0; pause < 8; ++pause) {
+        jog.Velocity = 500;
+        ASSERT_TRUE(reaches_speed(500));
+        plc.run(20ms);
+        behind_a_request([&] {
+            jog.Velocity = 300;
+            plc.cycles(1, 2);
+            jog.Velocity = 500;
+        });
+        plc.cycles(pause, 2);
+        jog.Velocity = 300;
+        plc.run(100ms);
+        EXPECT_NEAR(axis.status.speed, 300, 1) << pause;
+    }
 }
 
 TEST_F(JogTest, AnotherBlockTakesTheAxis)
@@ -143,6 +184,22 @@ TEST_F(JogTest, StopsAtItsLimits)
     use(to_target);
     plc.run(20ms);
     EXPECT_EQ(to_target.ErrorID, 29278);
+}
+
+TEST_F(JogTest, TakesItsPositionsAlsoWhenEnableComesBackWhileTheAxisBrakes)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.LastPosition = 3000;
+    jog.Deceleration = 1000;
+    use(jog);
+    jog.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    jog.Enable = false;
+    plc.run(100ms);
+    jog.LastPosition = 1000;
+    jog.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 1000);
 }
 
 class VirtualJogTest : public JogTest

@@ -111,14 +111,11 @@ bool can_jog(uint16_t state)
            (state < state_homing || state > state_error_stop);
 }
 
-void latch_inputs(JogBlock& block)
+void latch_buttons(JogBlock& block)
 {
     block.PositiveLatch = block.JogPositive;
     block.NegativeLatch = block.JogNegative;
     block.GoToTargetLatch = block.GoToTarget;
-    block.VelocityLatch = block.Velocity;
-    block.AccelerationLatch = block.Acceleration;
-    block.DecelerationLatch = block.Deceleration;
 }
 
 bool inputs_changed(const JogBlock& block)
@@ -140,7 +137,7 @@ Step wait_for_button(Jog& jog)
     if (!block.Ready)
         return jog.fail(state == state_stopping ? error::movement_not_allowed
                                                 : error::axis_state_not_allowed);
-    latch_inputs(block);
+    latch_buttons(block);
     return jog.go(starting);
 }
 
@@ -186,7 +183,7 @@ Step follow_buttons(Jog& jog)
     }
     if (!inputs_changed(block))
         return Step::wait;
-    latch_inputs(block);
+    latch_buttons(block);
     return jog.go(starting);
 }
 
@@ -198,9 +195,13 @@ bool are_numbers(const JogBlock& block)
            std::isfinite(block.Deceleration);
 }
 
+/// These go to the drive, so the next change counts from them.
 MovementValues drive_values(Jog& jog)
 {
     JogBlock& block = jog.block;
+    block.VelocityLatch = block.Velocity;
+    block.AccelerationLatch = block.Acceleration;
+    block.DecelerationLatch = block.Deceleration;
     const ModuloRecord& position = jog.object().modulo;
     const float velocity = to_drive_speed(position, block.Velocity);
     const float acceleration = to_drive_speed(position, block.Acceleration);
@@ -411,7 +412,11 @@ Step come_to_rest(Jog& jog)
         return jog.fail(error::drive_error);
     if (!jog.commands())
         return jog.lost_axis();
-    block.EnableFell = false; // the halt has served it: an axis that still brakes may be jogged on
+    if (block.EnableFell && block.Enable) { // the halt has served the fall: an axis that still brakes may be jogged on
+        block.EnableFell = false;
+        if (const uint16_t error = take_positions(jog))
+            return jog.fail(error);
+    }
     if (jog.pressed() && !jog.halts_for_error())
         return jog.go(ready);
     if (!jog.standing())
