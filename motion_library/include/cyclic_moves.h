@@ -1,5 +1,6 @@
 /// Movements whose set value the user program gives in every cycle. The axis follows a few cycles behind, within `Velocity`,
-/// `Acceleration` and `Deceleration`; these are taken when `Enable` rises, and 0 means the axis's limit.
+/// `Acceleration` and `Deceleration`; these are taken when `Enable` rises, and 0 means the axis's limit. Only an override above
+/// 1 takes a real axis beyond that.
 ///
 /// The axis needs what a move needs (`moves.h`). The set values take one of the drive's five receive channels and one
 /// place of the controller's frame, which all blocks of an axis share. They have to come from the NC task class, for an

@@ -356,6 +356,18 @@ Step take_command(BlockCall<Block>& call, uint16_t axis_state, uint8_t next_stat
     }
 }
 
+/// The drive checks a cyclic movement against no limit.
+void keep_within_limits(const DRX40AXIS_typ& axis, MovementValues& values)
+{
+    if (!is_real(axis))
+        return;
+    const MovementValues limits = limits_of(axis, limit_set::axis);
+    for (float MovementValues::*const value :
+         {&MovementValues::speedPos, &MovementValues::speedNeg, &MovementValues::accelPos,
+          &MovementValues::decelPos, &MovementValues::accelNeg, &MovementValues::decelNeg})
+        values.*value = std::min(values.*value, limits.*value);
+}
+
 template <class Block>
 void add_limits(ParameterList& list, const Block& block)
 {
@@ -363,12 +375,13 @@ void add_limits(ParameterList& list, const Block& block)
     const auto given = [](float value, double least, float limit) { return value > least ? value : limit; };
     const MovementValues limits = limits_in_force(*block.AxisLatch);
     const float speed = FollowsPosition<Block> ? block.DriveVelocity : 0;
-    const MovementValues values = {given(speed, least_speed, limits.speedPos),
-                                   given(speed, least_speed, limits.speedNeg),
-                                   given(block.DriveAcceleration, least_acceleration, limits.accelPos),
-                                   given(block.DriveDeceleration, least_acceleration, limits.decelPos),
-                                   given(block.DriveAcceleration, least_acceleration, limits.accelNeg),
-                                   given(block.DriveDeceleration, least_acceleration, limits.decelNeg)};
+    MovementValues values = {given(speed, least_speed, limits.speedPos),
+                             given(speed, least_speed, limits.speedNeg),
+                             given(block.DriveAcceleration, least_acceleration, limits.accelPos),
+                             given(block.DriveDeceleration, least_acceleration, limits.decelPos),
+                             given(block.DriveAcceleration, least_acceleration, limits.accelNeg),
+                             given(block.DriveDeceleration, least_acceleration, limits.decelNeg)};
+    keep_within_limits(*block.AxisLatch, values);
     if (FollowsPosition<Block>) {
         add_speeds_to_target(list, object, values);
     } else {

@@ -8,6 +8,7 @@
 #include "parid_transfer.h"
 
 #include <limits>
+#include <utility>
 
 namespace cyclic_moves_test
 {
@@ -71,6 +72,32 @@ TEST(CyclicMoves, JumpOfThePositionIsFollowedWithinTheLimits)
     machine.plc.cycles(400);
     EXPECT_EQ(machine.master.position(), 600);
     EXPECT_LE(machine.master.longest_step, 3);
+}
+
+TEST(CyclicMoves, NoInputTakesTheAxisBeyondItsLimits)
+{
+    constexpr float speed_limit = 10'000, acceleration_limit = 100'000;
+    Fed machine({.speed_limit = speed_limit, .acceleration_limit = acceleration_limit});
+    const auto follow = [&](auto block) {
+        block.Axis = machine.axis;
+        block.Velocity = 3 * speed_limit;
+        block.Acceleration = block.Deceleration = 5 * acceleration_limit;
+        const int program = machine.use(block);
+        machine.enable(block);
+        float last = machine.axis.speed(), fastest = 0, steepest = 0;
+        for (int cycle = 0; cycle < 500; ++cycle) {
+            machine.plc.cycles(1);
+            const float speed = machine.axis.speed();
+            fastest = std::max(fastest, speed);
+            steepest = std::max(steepest, std::abs(speed - std::exchange(last, speed)) * 1000);
+        }
+        EXPECT_NEAR(fastest, speed_limit, 1) << block.exported_name;
+        EXPECT_NEAR(steepest, acceleration_limit, 0.01F * acceleration_limit) << block.exported_name;
+        machine.disable(block);
+        machine.plc.end_program(program);
+    };
+    follow(MC_KQ_MoveCyclicPosition_typ{.CyclicPosition = {20'000}});
+    follow(MC_KQ_MoveCyclicVelocity_typ{});
 }
 
 TEST(CyclicMoves, PeriodicAxisGoesOnOverThePeriodsEndAndTheEndOfTheCounter)
