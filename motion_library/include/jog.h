@@ -5,6 +5,7 @@
 /// block needs a new `Enable`.
 #pragma once
 
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// Runs the axis at a speed, in the direction of the button that is held.
@@ -50,7 +51,7 @@ struct MC_KQ_JogVelocity_typ
 MOTION_BLOCK(MC_KQ_JogVelocity);
 
 /// Runs towards one of two positions and stops there. On a periodic axis they count from the period in which `Enable`
-/// rose. A button that points away from the range of an axis outside it is an error.
+/// rose or the axis was homed. A button that points away from the range of an axis outside it is an error.
 struct MC_KQ_JogLimitPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_JogLimitPosition";
@@ -84,8 +85,7 @@ struct MC_KQ_JogLimitPosition_typ
     float AccelerationLatch;
     float DecelerationLatch;
     int32_t TargetSent;
-    int32_t StartBase;
-    uint8_t reserved_88[4];
+    KeptPeriod StartPeriod;
     uint16_t DeferredError;
     bool Active;
     bool EnableFell;

@@ -9,6 +9,7 @@
 /// drives have answered.
 #pragma once
 
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// A drive channel has so many send channels and receive channels.
@@ -236,14 +237,6 @@ struct MC_KQ_InitReceiveNetworkEnc_typ
 };
 MOTION_BLOCK(MC_KQ_InitReceiveNetworkEnc);
 
-/// What a block keeps in order to follow a position through the periods of its axis.
-struct FollowedPeriod
-{
-    int32_t base;        ///< drive units
-    uint16_t resetCount; ///< the axis's count of resets when `base` was taken from it
-    bool taken;
-};
-
 /// Shows a position of the drive in every network cycle, finer than a drive unit, inside the axis's period. It takes one
 /// send channel. `Valid` is not set while the axis is being homed or has lost its home position. When the drive stops
 /// sending the position because its encoder has failed, the block ends with 29315.
@@ -257,7 +250,7 @@ struct MC_KQ_ReadCyclicPosition_typ
     int32_t Position;       ///< out, whole user units, cut off towards 0
     float PositionFraction; ///< out, the rest, with the sign of the position
     DRX40AXIS_typ* AxisLatch;
-    FollowedPeriod Period;
+    KeptPeriod Period;
     uint16_t ParIDLatch;
     uint16_t ErrorNumber;
     uint8_t SendIndex;
@@ -297,7 +290,7 @@ struct MC_KQ_ReceiveParIDOnPLC_typ
     int32_t Position;       ///< out, with `receive_mode::position`
     float PositionFraction; ///< out, with `receive_mode::position`
     DRX40AXIS_typ* AxisLatch;
-    FollowedPeriod Period;
+    KeptPeriod Period;
     uint16_t ParIDLatch;
     uint16_t ErrorNumber;
     uint8_t ChannelLatch;

@@ -3,6 +3,7 @@
 /// both until the drive restarts.
 #pragma once
 
+#include "kept_period.h"
 #include "motion_block.h"
 #include "moves.h"
 
@@ -115,8 +116,9 @@ struct MC_AbortTrigger_typ
 MOTION_BLOCK(MC_AbortTrigger);
 
 /// Records marks for as long as it is enabled, usually one in each period and only near where it is expected. All positions
-/// are in drive units. The inputs are taken when `Enable` rises; the counts start at 0 then. Fetching a result takes a few
-/// cycles: marks that come faster are all counted, but only the newest position is shown.
+/// are in drive units. The inputs are taken when `Enable` rises, and anew when the axis has been homed or has got another
+/// period or unit: `Valid` is FALSE for some cycles then, and the counts start at 0. Fetching a result takes a few cycles:
+/// marks that come faster are all counted, but only the newest position is shown.
 struct MC_KQ_TouchProbe_typ
 {
     static constexpr auto exported_name = "MC_KQ_TouchProbe";
@@ -153,12 +155,13 @@ struct MC_KQ_TouchProbe_typ
     int32_t ReferenceLatch;
     int32_t Limit1Latch;
     int32_t Limit2Latch;
-    int32_t PeriodBase;
+    uint8_t reserved_116[4];
     int32_t Result; ///< the manager writes this and the next
     int32_t Difference;
     uint16_t FlagsLatch;
     uint16_t ErrorNumber;
-    uint8_t reserved_132[24];
+    KeptPeriod ExpectedPeriod; ///< of the next mark
+    uint8_t reserved_140[16];
     uint8_t State;
     uint8_t reserved_157[3];
     uint8_t ListLockKey;

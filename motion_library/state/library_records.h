@@ -23,12 +23,14 @@
 
 #include "axis_structure.h"
 #include "drive_node.h"
+#include "kept_period.h"
 #include "manager_object.h"
 #include "nc_object.h"
 #include "requests.h"
 #include "selectors.h"
 #include "trace_records.h"
 
+#include <atomic>
 #include <cstdint>
 
 namespace motion_library
@@ -208,7 +210,8 @@ struct McObj
     ModuloRecord modulo;
     int32_t commandedOffset; ///< period base of the last commanded target, and its place inside
     int32_t commandedPos;
-    uint16_t positionResetCount; ///< counts how often the position has been set anew
+    uint16_t
+        positionResetCount; ///< counts how often position, period or units have been set anew; see `KeptPeriod`
     uint8_t positionInvalid;
     /// The drive may have taken a period, and dropped its software limits for it, that the library has not taken.
     uint8_t periodInDoubt;
@@ -434,6 +437,21 @@ inline bool has_encoder(const DRX40AXIS_typ& axis)
 
 /// Returns whether the cyclic data of the axis's channel are set up.
 inline bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
+
+/// Returns the period in which an axis stands, for a block that counts from it.
+inline KeptPeriod present_period(const McObj& object)
+{
+    const uint16_t mark = object.positionResetCount;
+    std::atomic_signal_fence(
+        std::memory_order_seq_cst); // if the axis is homed in between, the mark is the old one
+    return {.base = position_of(object.modulo).base, .mark = mark, .taken = true};
+}
+
+/// Returns whether a period is still one of the axis's.
+inline bool is_current(const KeptPeriod& kept, const McObj& object)
+{
+    return kept.taken && kept.mark == object.positionResetCount;
+}
 
 /// Returns the parameter number that a function has on this axis, or 0 when the axis lacks the function.
 inline uint16_t par_id(const McObj& object, Slot slot)

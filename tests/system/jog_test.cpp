@@ -251,6 +251,28 @@ TEST_F(PeriodicJogTest, LimitsHoldInEveryPeriod)
     EXPECT_EQ(axis.status.position, -100);
 }
 
+TEST_F(PeriodicJogTest, LimitsAreWhereTheAxisHasBeenHomed)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.FirstPosition = 100;
+    jog.LastPosition = 400;
+    const auto home_at = [&](float position) {
+        home.Execute = false;
+        plc.run(10ms);
+        home.Position = position;
+        home.Execute = true;
+        ASSERT_TRUE(done(home)) << home.ErrorID;
+        plc.run(20ms);
+    };
+    home_at(3200); // as after three turns
+    use(jog);
+    plc.run(20ms);
+    home_at(200);
+    jog.JogPositive = true;
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 400);
+}
+
 TEST_F(PeriodicJogTest, GoesToATargetInTheDirectionOfTheButton)
 {
     auto jog = jog_block<MC_KQ_JogTargetPosition_typ>(axis);

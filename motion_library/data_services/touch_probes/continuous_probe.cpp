@@ -106,6 +106,13 @@ bool is_position_of(const DRX40AXIS_typ& axis, uint16_t par_id)
            par_id == parid::position_controller_input_set_position;
 }
 
+/// After a homing, neither the drive's window nor the base of the period is where the marks are.
+bool was_homed(const MarksCall& call, const Marks& block)
+{
+    return block.PeriodLatch != 0 && is_position_of(call.axis(), block.PositionParIDLatch) &&
+           !is_current(block.ExpectedPeriod, call.object());
+}
+
 /// Returns the period that the block is to work with now, or nothing when the input is none.
 std::optional<int32_t> wanted_period(const Marks& block)
 {
@@ -215,9 +222,9 @@ Step wait_for_position(MarksCall& call, Marks& block)
     if (source.answer != ServiceAnswer::done)
         return source.answer == ServiceAnswer::pending ? Step::wait
                                                        : call.fail(error::input_parameter_invalid);
-    block.PeriodBase = has_flag(block, probe_flag::axis_period)
-                           ? position_of(call.object().modulo).base
-                           : split_position(source.position, block.PeriodLatch).base;
+    block.ExpectedPeriod = present_period(call.object());
+    if (!has_flag(block, probe_flag::axis_period))
+        block.ExpectedPeriod.base = split_position(source.position, block.PeriodLatch).base;
     return call.go(starting);
 }
 
@@ -227,7 +234,7 @@ Step start_latch(MarksCall& call, Marks& block, const DriveBlocks& blocks)
     if (!list)
         return Step::wait;
     if (!has_flag(block, probe_flag::first_mark_sets_window))
-        blocks.set(list, dfx::latch::window_position, block.ReferenceLatch + block.PeriodBase);
+        blocks.set(list, dfx::latch::window_position, block.ReferenceLatch + block.ExpectedPeriod.base);
     blocks.set(list, dfx::latch::mode, block.FlagsLatch & latch_mode_bits);
     return send_to_latch(call, list, waiting_for_start, 1);
 }
@@ -255,6 +262,8 @@ Step follow_period(MarksCall& call, Marks& block, const DriveBlocks& blocks)
 
 Step count_marks(MarksCall& call, Marks& block, const DriveBlocks& blocks)
 {
+    if (was_homed(call, block))
+        return call.go(idle_state); // the block begins anew
     const auto counters =
         cyclic_value<uint16_t>(block.AxisLatch, blocks(dfx::bit::result_value1_ui2), block.ValueOffset);
     if (!counters)
@@ -281,10 +290,10 @@ Step take_result(MarksCall& call, Marks& block)
         return answer == ListAnswer::pending ? Step::wait : call.fail(error::input_parameter_invalid);
     int32_t position = block.Result;
     if (const int32_t period = block.PeriodLatch; period != 0) {
-        const int32_t from_base = block.Result - block.PeriodBase; // wraps
+        const int32_t from_base = block.Result - block.ExpectedPeriod.base; // wraps
         if (from_base > farthest_from_base || from_base < -farthest_from_base)
             return call.fail(error::output_not_calculable);
-        block.PeriodBase = block.Result - from_base % period + period;
+        block.ExpectedPeriod.base = block.Result - from_base % period + period;
         position = split_position(from_base, period).inside;
     }
     block.RecordedPosition = static_cast<float>(position);

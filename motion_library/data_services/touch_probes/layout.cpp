@@ -34,7 +34,7 @@ using Block = MC_KQ_TouchProbe_typ;
     AT(60, SecondValue) AT(64, RecordedCount) AT(68, TriggerCount) AT(72, AxisLatch)
     AT(76, TriggerParIDLatch) AT(78, PositionParIDLatch) AT(80, EventType) AT(84, LeastWidth)
     AT(88, GreatestWidth) AT(92, Delay) AT(96, PeriodLatch) AT(100, OffsetLatch) AT(104, ReferenceLatch)
-    AT(108, Limit1Latch) AT(112, Limit2Latch) AT(116, PeriodBase) AT(120, Result) AT(124, Difference)
+    AT(108, Limit1Latch) AT(112, Limit2Latch) AT(120, Result) AT(124, Difference)
     AT(128, FlagsLatch) AT(130, ErrorNumber) AT(156, State) AT(160, ListLockKey) AT(161, CyclicLockKey)
     AT(172, ValueOffset) AT(174, CyclicMark) AT(175, OwnerId) AT(176, Enable) AT(177, Valid) AT(178, Busy)
     AT(179, Error)

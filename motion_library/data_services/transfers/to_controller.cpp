@@ -50,13 +50,10 @@ position_pair normalised(position_pair value)
     return {value.position + static_cast<int32_t>(whole), value.fraction - whole};
 }
 
-int32_t inside_period(FollowedPeriod& followed, const McObj& object, int32_t position)
+int32_t inside_period(KeptPeriod& followed, const McObj& object, int32_t position)
 {
-    if (!followed.taken || followed.resetCount != object.positionResetCount) {
-        followed.resetCount = object.positionResetCount;
-        followed.base = position_of(object.modulo).base;
-        followed.taken = true;
-    }
+    if (!is_current(followed, object))
+        followed = present_period(object);
     const PeriodicPosition now =
         split_position(static_cast<int32_t>(position - followed.base), object.modulo.period);
     followed.base += now.base;

@@ -30,7 +30,7 @@ void copy_jog_state(To& to, From& from)
         ENGINE_MEMBER(AccelerationLatch), ENGINE_MEMBER(DecelerationLatch), ENGINE_MEMBER(DriveVelocity),
         ENGINE_MEMBER(DriveAcceleration), ENGINE_MEMBER(DriveDeceleration), ENGINE_MEMBER(FirstLimit),
         ENGINE_MEMBER(LastLimit), ENGINE_MEMBER(DriveTarget), ENGINE_MEMBER(Direction),
-        ENGINE_MEMBER(StartBase), ENGINE_MEMBER(TargetSent));
+        ENGINE_MEMBER(StartPeriod), ENGINE_MEMBER(TargetSent));
 }
 
 template <class Block>

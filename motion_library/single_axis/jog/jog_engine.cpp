@@ -86,7 +86,7 @@ uint16_t take_positions(Jog& jog)
         return inside ? 0 : error::target_outside_period;
     }
     if (jog.has_limits()) {
-        block.StartBase = position.period != 0 ? position_of(position).base : 0;
+        block.StartPeriod = present_period(jog.object());
         const bool in_order = block.FirstPosition < block.LastPosition &&
                               to_drive_position(position, block.FirstPosition, block.FirstLimit) &&
                               to_drive_position(position, block.LastPosition, block.LastLimit);
@@ -130,6 +130,8 @@ Step wait_for_button(Jog& jog)
     JogBlock& block = jog.block;
     if (!jog.enabled())
         return jog.go(idle_state);
+    if (!is_current(block.StartPeriod, jog.object()))
+        block.StartPeriod = present_period(jog.object());
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
     if (!jog.pressed())
@@ -219,11 +221,11 @@ bool find_limit(Jog& jog)
 {
     JogBlock& block = jog.block;
     const int32_t position = jog.axis().status.position;
-    const int32_t here = position - block.StartBase; // wraps
+    const int32_t here = position - block.StartPeriod.base; // wraps
     if (block.PositiveLatch ? here > block.LastLimit : here < block.FirstLimit)
         return false;
     const int32_t limit = block.PositiveLatch ? block.LastLimit : block.FirstLimit;
-    block.TargetSent = limit + block.StartBase;
+    block.TargetSent = limit + block.StartPeriod.base;
     return is_reachable(jog.object(), position, int64_t{limit} - here);
 }
 
@@ -412,7 +414,7 @@ Step come_to_rest(Jog& jog)
         return jog.fail(error::drive_error);
     if (!jog.commands())
         return jog.lost_axis();
-    if (block.EnableFell && block.Enable) { // the halt has served the fall: an axis that still brakes may be jogged on
+    if (block.EnableFell && block.Enable) { // an axis that still brakes may be jogged on
         block.EnableFell = false;
         if (const uint16_t error = take_positions(jog))
             return jog.fail(error);

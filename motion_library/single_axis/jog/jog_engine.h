@@ -58,12 +58,12 @@ struct JogBlock
     float DriveVelocity;
     float DriveAcceleration;
     float DriveDeceleration;
-    int32_t FirstLimit; ///< drive units, from `StartBase` on
+    int32_t FirstLimit; ///< drive units, from `StartPeriod` on
     int32_t LastLimit;
     int32_t DriveTarget;
-    uint8_t Direction;  ///< `move_direction`
-    int32_t StartBase;  ///< period of the axis when the block was enabled
-    int32_t TargetSent; ///< the limit on the way
+    uint8_t Direction;      ///< `move_direction`
+    KeptPeriod StartPeriod; ///< in which the axis was when the block was enabled, or when it was homed
+    int32_t TargetSent;     ///< the limit on the way
 };
 
 /// Does one call of a jog block, given by its id.

@@ -23,7 +23,7 @@ using Block = MC_KQ_JogLimitPosition_typ;
     AT(20, LastPosition) AT(24, ErrorID) AT(28, AxisLatch) AT(44, FirstLimit) AT(48, LastLimit)
     AT(52, PositiveLatch) AT(57, AbortLatch) AT(58, ErrorLatch) AT(60, ErrorNumber) AT(64, State)
     AT(65, Halting) AT(66, Token) AT(67, ListLockKey) AT(68, VelocityLatch) AT(80, TargetSent)
-    AT(84, StartBase) AT(92, DeferredError) AT(94, Active) AT(96, Enable) AT(97, JogPositive)
+    AT(84, StartPeriod) AT(92, DeferredError) AT(94, Active) AT(96, Enable) AT(97, JogPositive)
     AT(98, JogNegative) AT(99, Ready) AT(100, Busy) AT(101, CommandAborted) AT(102, Error) AT(103, Jogging)
     AT(104, LimitReached)
 }

@@ -219,6 +219,21 @@ TEST(ContinuousTouchProbe, FollowsTheMarksAndCountsThoseThatAreMissed)
     EXPECT_EQ(probe.RecordedCount + probe.TriggerCount, 0u);
 }
 
+TEST(ContinuousTouchProbe, SeesItsMarksAlsoAfterAHoming)
+{
+    Probed machine(1000, 1);
+    auto probe = marks_of(machine.axis, probe_flag::window_from_expected | probe_flag::axis_period);
+    machine.make_ready(machine.axis, 20'000); // as after twenty turns
+    machine.use(probe);
+    probe.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return probe.Valid || probe.Error; }) && probe.Valid) << probe.ErrorID;
+    machine.make_ready(machine.axis);
+    machine.plc.run(std::chrono::milliseconds(300));
+    machine.mark_at(210);
+    EXPECT_EQ(probe.RecordedCount, 1u);
+    EXPECT_EQ(probe.RecordedPosition, 210);
+}
+
 TEST(ContinuousTouchProbe, TakesTheMiddleOfSignalsOfTheRightWidthInTheAxisPeriod)
 {
     Probed machine(360, 1);
