@@ -364,6 +364,9 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + "</Group>" + next, 32153, 0},
         {parameter + R"(<Paramter ID="2" Value="2" />)" + next, 32158, 2},
         {parameter + R"(<Parameter ID="2" Value="2" Value="3" />)" + next, 32159, 2},
+        {parameter + R"(<!-- <Parameter ID="2" Value="2" /> <!-- fast --> -->)" + next, 32153, 0},
+        {parameter + R"(<!-- slow -- <Parameter ID="2" Value="2" /> <!-- fast -->)" + next, 32153, 0},
+        {parameter + R"(<!- <Parameter ID="2" Value="2" /> -->)" + next, 32153, 0},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.text);

@@ -34,6 +34,24 @@ const char* behind(const nc_xml_scan& scan, const char* from, std::string_view e
     return found == scan.end ? found : found + ending.size();
 }
 
+constexpr std::string_view comment = "<!--", comment_end = "-->";
+
+/// Returns whether something outside of tags and comments has lost its beginning: the end of a tag or of a comment, or a `<`
+/// with which nothing begins.
+bool is_left_over(const nc_xml_scan& scan, const char* position)
+{
+    const std::string_view rest(position, scan.end);
+    return ends_tag(scan, position) || rest.starts_with(comment_end) || rest.starts_with("<-") ||
+           (rest.starts_with("<!-") && !rest.starts_with(comment));
+}
+
+/// Returns the position behind the comment, or the end of the text when it has no end before the next one begins.
+const char* behind_comment(const nc_xml_scan& scan, const char* position)
+{
+    const char* const end = behind(scan, position + comment.size(), comment_end);
+    return std::string_view(position + 1, end).find(comment) == std::string_view::npos ? end : scan.end;
+}
+
 /// Returns the position behind a character of a tag, or behind the whole value that it opens.
 const char* next_in_tag(const nc_xml_scan& scan, const char* position)
 {
@@ -51,10 +69,9 @@ enum class mark
 /// function of the scanner leaves the position inside a tag.
 mark find_mark(nc_xml_scan& scan)
 {
-    constexpr std::string_view comment = "<!--";
     bool in_tag = scan.pos != scan.start;
     while (scan.pos < scan.end) {
-        if (!in_tag && ends_tag(scan, scan.pos)) { // its tag has lost the beginning, or ended before
+        if (!in_tag && is_left_over(scan, scan.pos)) {
             scan.pos = scan.end;
             break;
         }
@@ -64,7 +81,7 @@ mark find_mark(nc_xml_scan& scan)
             return mark::opening;
         in_tag = in_tag && *scan.pos != '>';
         if (std::string_view(scan.pos, scan.end).starts_with(comment))
-            scan.pos = behind(scan, scan.pos + comment.size(), "-->");
+            scan.pos = behind_comment(scan, scan.pos);
         else
             scan.pos = in_tag ? next_in_tag(scan, scan.pos) : scan.pos + 1;
     }
