@@ -484,6 +484,30 @@ TEST_F(DriveStartup, DriveThatCannotBeTakenOverGetsItsParametersAgain)
     EXPECT_EQ(drive.written(parid::live_sign_time), parameters_sent + 1);
 }
 
+/// It is lost again while it is asked who it is.
+TEST_F(DriveStartup, SpareDriveWithALooseContactGetsItsParameters)
+{
+    add_drive(3);
+    ASSERT_TRUE(start());
+    const int parameters_sent = drive.written(parid::live_sign_time);
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 0; }, 1s));
+    ++drive.hardware[0].serial_number;
+    bool asked = false;
+    drive.script(parid::fb_eprom_id, [&](const auto&, auto&) {
+        if (!asked)
+            drive.force_state(platform::powerlink::node_state::absent);
+        asked = true;
+        return false;
+    });
+    drive.power_on();
+    ASSERT_TRUE(plc.run_until([&] { return asked; }, 20s));
+    plc.run(700ms);
+    drive.release_state();
+    ASSERT_TRUE(plc.run_until([&] { return axes[0]->network.initialised != 0; }, 60s));
+    EXPECT_EQ(drive.written(parid::live_sign_time), parameters_sent + 1);
+}
+
 TEST_F(DriveStartup, OneDriveIsStartedOnRequest)
 {
     add_drive(3);

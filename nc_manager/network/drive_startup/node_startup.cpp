@@ -147,10 +147,13 @@ constexpr start_step steps[] = {
     {startup_step::ready, release},
 };
 
+/// Returns the number that was read last, or 0.
+uint32_t serial_number_of(const drive_node& node) { return hardware_of(*node.first_object).serial_number; }
+
 /// Returns whether another drive answers than the one whose hardware is known.
 bool has_been_exchanged(drive_node& node)
 {
-    const uint32_t known = hardware_of(*node.first_object).serial_number;
+    const uint32_t known = serial_number_of(node);
     nc_err_rec error{};
     uint32_t serial_number = 0;
     return known != 0 && !is_virtual(node) &&
@@ -174,7 +177,14 @@ bool take_over_running_drive(drive_node& node, nc_err_rec& error)
     if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()) ||
         BootCycPar_ReadParTestCycComm(node, error) != 0)
         return true;
+    // It may have been lost again before it could tell its serial number, and another one has come meanwhile.
+    const uint32_t known = serial_number_of(node);
     DrxHwInfo_NcMod(node);
+    const uint32_t found = serial_number_of(node);
+    if (known != 0 && found != 0 && found != known) {
+        node.net_init_step = startup_step::boot_loader;
+        return true;
+    }
     set_net_phase(node, net_phase::ready);
     return false;
 }
