@@ -25,6 +25,9 @@ inline constexpr uint8_t line_periodic = 255;
 /// master is waited for; any other one that is beyond that position starts the cam at once. There is no ramp into the cam
 /// or out of it.
 ///
+/// `InSync` comes with the cam, so no output tells that the slave has got to `SlaveOffset`. Let the master stand until the
+/// slave's position does, or use `within_cam`, which couples beside a master that stands.
+///
 /// The coupling outlives `Execute`. A periodic cam runs until `MC_CamOut`, a stop or another movement aborts the block; any
 /// other one ends after one period, and the block with it.
 ///

@@ -7,7 +7,8 @@
 /// such block: a second one that is not enabled switches it off. A virtual axis moves without it.
 ///
 /// While the drive switches off, `Status` stays TRUE, also when `Enable` is set again by then: wait for FALSE before you
-/// switch on again.
+/// switch on again. When the drive refuses to switch on, its reason is in the axis's error list at once, and `Error` comes
+/// after 60 s: give a new `Enable`.
 struct MC_Power_typ
 {
     static constexpr auto exported_name = "MC_Power";
