@@ -33,7 +33,8 @@ struct StretchedCam
 /// and updates end with error 29272. When `Enable` falls, and before an error shows, a coupled slave is halted at its
 /// limit of deceleration. Several instances may be enabled for one slave; the first that starts aborts the others.
 ///
-/// A start during the lead-out also waits for the next period of the cam.
+/// A start during the lead-out also waits for the next period of the cam. In the first period behind a lead-in, a master that
+/// runs back takes the slave no further than to the start of the cam.
 ///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.

@@ -153,7 +153,7 @@ struct Sets : TwoSets<Sets, passes>
                                            mode == cam_coupling_mode::direct ? end : lead_out};
             automat.state(state_of(each, repeating))
                 .events({{both_next, at_once, after_cam}, left_at_end, run_back, left_now, pass_ends});
-            automat.state(state_of(each, leading_in)).events({left_at_end, run_back, pass_ends, left_now});
+            automat.state(state_of(each, leading_in)).events({left_at_end, pass_ends, left_now});
             const uint8_t again = leads_in_from_lead_out(block) ? state_of(set, leading_in) : end;
             automat.state(lead_out).events({{signal_1, at_state_end, again},
                                             {state_end, at_state_end, end},

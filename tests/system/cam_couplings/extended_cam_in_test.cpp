@@ -85,6 +85,21 @@ TEST(ExtendedCamIn, LeadsInAndOutAndInAgainAtTheNextPeriodOfTheCam)
     }
 }
 
+/// An encoder trembles when its machine sets off slowly.
+TEST(ExtendedCamIn, AMasterThatTurnsRoundInTheLeadInDisplacesNoPass)
+{
+    Machine m(led);
+    m.enable();
+    m.command(m.block.StartCoupling);
+    for (const int turn : {850, 990}) {
+        m.slave_at(turn);
+        EXPECT_SLAVE_AT(m, 300, 0) << "the slave has never been behind its start";
+    }
+    EXPECT_SLAVE_AT(m, 1500, 300);
+    EXPECT_SLAVE_AT(m, 5500, 2300);
+    m.expect_no_trouble();
+}
+
 TEST(ExtendedCamIn, LeadsInAndOutByCams)
 {
     Machine m(plain, {.master_axis = {.units = 10}});
