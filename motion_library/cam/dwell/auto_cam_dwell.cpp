@@ -103,7 +103,7 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
                 .slaveDistance = block.DriveCamSlave + (turn == first ? block.DriveLeadInSlave : 0)};
     }
 
-    static void add_events(AutomatList& automat, Turn turn, uint8_t next)
+    static void add_events(AutomatList& automat, Turn turn, uint8_t next, uint8_t)
     {
         using namespace automat_event;
         using namespace event_attribute;

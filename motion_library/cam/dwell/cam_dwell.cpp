@@ -83,14 +83,14 @@ struct CamDwell : WithCamExit<Hooks<MC_KQ_CamDwell_typ, CamDwell>, exit_events>
         return pass;
     }
 
-    static void add_events(AutomatList& automat, Turn turn, uint8_t next)
+    static void add_events(AutomatList& automat, Turn turn, uint8_t next, uint8_t before)
     {
         using namespace automat_event;
         using namespace event_attribute;
         const AutomatEvent on_request_at_end = {parameter_3, at_state_end, leading_out};
         const AutomatEvent on_request = {parameter_2, at_once, leading_out};
         const AutomatEvent at_end = {state_end, at_state_end, next};
-        const AutomatEvent run_back = {before_state, at_once, next};
+        const AutomatEvent run_back = {before_state, at_once, before};
         switch (turn) {
         case first: automat.events({on_request_at_end, on_request, at_end}); break;
         case later: automat.events({on_request_at_end, on_request, at_end, run_back}); break;

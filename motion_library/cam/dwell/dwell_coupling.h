@@ -59,7 +59,7 @@ inline constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::reads, Stag
 ///     static void add_event_sources(const Block&, AutomatList&);
 ///     static constexpr Turn last_compensated;                     // the turns up to that begin with a compensation
 ///     static CamPass pass_with(const Block&, Turn);               // by the inputs; not for the dwell
-///     static void add_events(AutomatList&, Turn, uint8_t next);   // of the chosen state
+///     static void add_events(AutomatList&, Turn, uint8_t next, uint8_t before); // of the chosen state
 ///     static void add_exit(const Block&, ParameterList&);         // what an update changes in the drive blocks
 ///     static bool in_cam(const Block&, uint8_t state);
 template <class Record, class Own>
@@ -139,9 +139,11 @@ struct Hooks : requests::Hooks<Record, Own>
             const uint8_t next_pass = state_of(stays ? each : set, later);
             const bool dwells = each == set && !stays ? block.DriveDwell != 0 : has_dwell(block, each);
             const uint8_t after_pass = dwells ? state_of(each, resting) : next_pass;
-            Own::add_events(automat.state(state_of(each, later)), later, after_pass);
-            Own::add_events(automat.state(state_of(each, first)), first, after_pass);
-            Own::add_events(automat.state(state_of(each, resting)), resting, next_pass);
+            Own::add_events(automat.state(state_of(each, later)), later, after_pass, after_pass);
+            Own::add_events(automat.state(state_of(each, first)), first, after_pass, after_pass);
+            // A master that runs back finds the pass that belongs to its dwell, also behind an update.
+            Own::add_events(automat.state(state_of(each, resting)), resting, next_pass,
+                            state_of(each, later));
         }
         Base::add_entry(automat, state_of(set, first));
     }

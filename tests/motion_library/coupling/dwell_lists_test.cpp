@@ -90,14 +90,11 @@ TEST_F(DwellLists, PulsesDuringAListAreServedInTurn)
     EXPECT_EQ(
         entries_of(manager.lists[0]),
         // The free set gets the new passes with their dwell, and then the old dwell and the start lead there.
-        (Entries{{507, 5},  {509, 3},  {520, 3}, {511, 100},
-                 {512, 50}, {507, 6},  {509, 3}, {520, 3},
-                 {507, 7},  {519, 40}, {507, 6}, {508, 2},
-                 {515, 7},  {508, 3},  {515, 7}, {507, 5},
-                 {508, 2},  {515, 7},  {507, 7}, {508, 0},
-                 {515, 6},  {508, 1},  {515, 6}, {507, 2},
-                 {508, 0},  {515, 6},  {508, 1}, {515, 6},
-                 {507, 0},  {508, 0},  {515, 5}, {exit_position, real(150)}}));
+        (Entries{
+            {507, 5}, {509, 3}, {520, 3},  {511, 100}, {512, 50}, {507, 6}, {509, 3},
+            {520, 3}, {507, 7}, {519, 40}, {507, 6},   {508, 2},  {515, 7}, {508, 3},
+            {515, 7}, {507, 5}, {508, 2},  {515, 7},   {507, 7},  {508, 0}, {515, 6},
+            {507, 2}, {508, 0}, {515, 6},  {507, 0},   {508, 0},  {515, 5}, {exit_position, real(150)}}));
     EXPECT_EQ(entries_of(manager.lists[1]), (Entries{{end_variable, 0}, {start_variable, 1}}));
     EXPECT_EQ(last_list(), (Entries{{start_variable, 0}, {end_variable, 1}}));
     EXPECT_FALSE(dwell.ParametersUpdated);

@@ -277,6 +277,28 @@ TEST(WholePassesBothWays, AMasterThatTurnsRoundWhileTheCamChanges)
     turn_round_and_change<MC_KQ_CamIn_typ>();
 }
 
+/// The update gives the next pass twice the length, and half the dwell: passes begin at 1000, 4000, 7000 throughout.
+TEST(WholePassesBothWays, AMasterThatReturnsFromTheDwellBehindAnUpdateFindsThePassItKnows)
+{
+    CamMachine<MC_KQ_CamDwell_typ> m({.LeadOutMasterDistance = 100,
+                                      .LeadOutMasterPosition = 900,
+                                      .MasterStartPosition = 1000,
+                                      .DwellMasterDistance = 2000,
+                                      .MasterFactor = 1,
+                                      .SlaveFactor = 1,
+                                      .CamTableID = wave});
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_SLAVE_AT(m, 1500, 250);
+    m.block.MasterFactor = 2;
+    m.block.DwellMasterDistance = 1000;
+    m.update();
+    EXPECT_SLAVE_AT(m, 2500, 500);
+    EXPECT_SLAVE_AT(m, 1500, 250);
+    EXPECT_SLAVE_AT(m, 5000, 750);
+    EXPECT_SLAVE_AT(m, 11'000, 1750);
+}
+
 /// The master is in the period before a single cam. Only the last of the changes counts at its end.
 TEST(WholePassesBothWays, ChangesInFrontOfASingleCam)
 {
