@@ -268,8 +268,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
         const bool has_ended = has_slave(block) && !status.runs();
         const bool called_off = has_ended && edge::take(kept.EndLatch);
         const bool ends_first = is_in(status, leading_out) && !leads_in_from_lead_out(block);
-        // The signal may have come too late, or an update has given the lead-out another way.
-        if (kept.StartWasSignal && !called_off && (status.status == automat_status::stopped || ends_first))
+        // The signal may have come too late, or an update has given the lead-out another way. An end that has come since has
+        // taken the start back.
+        if (kept.StartWasSignal && !called_off && !edge::waits(kept.EndLatch) &&
+            (status.status == automat_status::stopped || ends_first))
             kept.StartLatch |= edge::waiting;
         kept.StartWasSignal = kept.StartWasSignal && is_in(status, leading_out) && !ends_first;
         if (has_ended)

@@ -323,6 +323,33 @@ TEST(ExtendedCamIn, TheLastOfSeveralQuickCommandsCounts)
     }
 }
 
+/// The start comes just as the master is where the cam may be left.
+TEST(ExtendedCamIn, AnEndThatTakesBackALateStartCounts)
+{
+    Machine m(led, {.master_axis = {.period = 1000}});
+    m.block.LeadOutMasterPosition = 600;
+    m.block.LeadOutMasterDistance = 100;
+    m.enable();
+    m.run_at(m.master, master_speed);
+    const auto wait_for = [&](int place) {
+        ASSERT_TRUE(m.until([&] { return std::abs(m.master.position() % 1000 - place) < 2; }));
+    };
+    for (int place = 590; place < 610; place += 2) {
+        SCOPED_TRACE(place);
+        m.pulse(m.block.StartCoupling);
+        m.plc.cycles(1100);
+        wait_for(400);
+        m.pulse(m.block.EndCoupling);
+        wait_for(place);
+        m.pulse(m.block.StartCoupling);
+        m.plc.cycles(3);
+        m.pulse(m.block.EndCoupling);
+        m.plc.cycles(1600);
+        ASSERT_FALSE(m.block.InSync);
+    }
+    m.expect_no_trouble();
+}
+
 TEST(ExtendedCamIn, AHaltIsAnAbortAlsoWhenTheSlaveRestsBeforeItsBlockHasTheAnswer)
 {
     for (const int task_class : {1, 2, 3}) {
