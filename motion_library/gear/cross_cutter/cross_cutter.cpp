@@ -128,11 +128,12 @@ void aim_at_first_cut(Block& block)
     kept.KnifeOffset = kept.Values.Offset;
 }
 
-uint16_t add_start(const Block& block, AutomatList& automat)
+uint16_t add_start(Block& block, AutomatList& automat)
 {
     const bool restarts = start_mode(block) == cut_mode::restart;
     if (restarts && !is_in_place(block))
         return error::input_parameter_invalid;
+    add_start_position(block, automat); // the master may have been homed since the program was sent
     automat.reset_signals(automat_signal::all).command(restarts ? automat_restart : ncSTART);
     return 0;
 }

@@ -190,6 +190,8 @@ bool convert_inputs(Block& block, bool is_update, bool runs)
     if (!converted || !leaves_room(cut))
         return false;
     block.Internal.Values = cut;
+    if (!runs)
+        block.Internal.Start = {};
     return true;
 }
 
@@ -219,6 +221,19 @@ void add_network(const DriveBlocks& blocks, ParameterList& list)
     blocks.create(list, dfx::latch::mode);
 }
 
+void add_start_position(Block& block, AutomatList& automat)
+{
+    if (start_mode(block) != cut_mode::at_start_position)
+        return;
+    auto& kept = block.Internal;
+    const MasterLink link = master_of(block);
+    if (const McObj& master = object_of(link.master); !is_current(kept.Start, master)) {
+        kept.Start = present_period(master);
+        kept.Start.base = link.start_position(kept.Values.StartPosition - kept.Values.FirstDistance);
+    }
+    automat.set(aut::start_position, kept.Start.base);
+}
+
 void add_program(Block& block, AutomatList& automat, bool runs)
 {
     auto& kept = block.Internal;
@@ -227,8 +242,8 @@ void add_program(Block& block, AutomatList& automat, bool runs)
     const int32_t period = period_of(block);
 
     automat.master(link.source());
-    if (start_mode(block) == cut_mode::at_start_position && !runs)
-        automat.set(aut::start_position, link.start_position(cut.StartPosition - cut.FirstDistance));
+    if (!runs)
+        add_start_position(block, automat);
     automat.set(aut::start_interval, cut.StartInterval)
         .set(aut::max_master_speed, link.max_speed(cut.MasterSpeed));
 

@@ -538,6 +538,33 @@ TEST(CrossCutterOnAVirtualAxis, StartsInTheMastersNextPeriodAlsoAfterARestartOfT
     machine.plc.stop();
 }
 
+/// The master has turned a few times and is homed when the knife has its program already.
+TEST(CrossCutterWithAPeriodicMaster, BeginsWhereTheMasterIsAfterAHoming)
+{
+    CoupledMachine machine(
+        {.master_axis = {.period = 3600}, .slave_axis = {.period = 3600, .acceleration_limit = 1e6F}});
+    machine.start();
+    for (const float position : {1800, 0, 1800, 0, 1800})
+        machine.move_to(machine.master, position);
+    MC_KQ_CrossCutterControl_typ cutter{.Master = machine.master,
+                                        .Slave = machine.slave,
+                                        .SyncMasterDistance = 400,
+                                        .SyncSlaveDistance = 360,
+                                        .ProductLength = 2000,
+                                        .CutMode = cut_mode::at_start_position,
+                                        .StartPosition = 1500,
+                                        .MasterMaxVelocity = 5000,
+                                        .Enable = true};
+    machine.use(cutter);
+    ASSERT_TRUE(machine.until([&] { return cutter.Active; })) << cutter.ErrorID;
+    machine.make_ready(machine.master);
+    cutter.Signal = true;
+    machine.plc.run(50ms);
+    machine.move_to(machine.master, 1500, 1000);
+    EXPECT_NEAR(machine.slave.position(), 3600, 1);
+    machine.plc.stop();
+}
+
 TEST_F(CrossCutter, IsRestartedWhereItWasHalted)
 {
     enable();
