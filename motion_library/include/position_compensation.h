@@ -3,6 +3,7 @@
 #pragma once
 
 #include "cam_profile_records.h"
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// `MechPosDevCompPar::Mode`: what is corrected, and how.
@@ -58,7 +59,7 @@ struct MechPosDevCompPar
     float NoiseLimit;
     float BacklashInertia;
     float Backlash; ///< user units; 0 = the tables are used
-    bool Cyclic;    ///< the tables cover one period of the axis
+    bool Cyclic;    ///< the tables cover one period of the axis, also after it has been homed
 };
 
 /// What the block tells of the curves that it has computed.
@@ -124,7 +125,9 @@ struct MC_KQ_MechPosDeviationComp_typ
         float Masters[most_deviation_points]; ///< drive units
         float Values[most_deviation_points];
         bool EnableFell;
-        uint8_t reserved[71];
+        uint8_t reserved_12909[3];
+        KeptPeriod Period; ///< with which a cyclic curve begins
+        uint8_t reserved[60];
     } Internal;
 
     bool Enable; ///< in

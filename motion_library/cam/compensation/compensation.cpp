@@ -15,6 +15,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace motion_library
 {
@@ -215,11 +216,23 @@ Step switch_on(Call& call)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
+    call.kept.Period = present_period(call.object());
     if (const Booking booking = add_switching_on(list, call.block); !booking)
         return booking.error != 0 ? call.fail(booking.error) : Step::wait;
     const Step step = call.send(list, ListKind::setup_no_shadows, on_sent, with_drive_blocks);
-    call.kept.SwitchedOn = call.kept.State == on_sent;
+    call.kept.SwitchedOn |= call.kept.State == on_sent;
     return step;
+}
+
+/// Returns whether the periods of the axis begin elsewhere than those of the curves, since it has been homed.
+bool curves_are_displaced(Call& call)
+{
+    const McObj& axis = call.object();
+    auto& kept = call.kept;
+    if (!kept.Parameters.Cyclic || axis.modulo.period == 0 || is_current(kept.Period, axis))
+        return false;
+    const int32_t before = std::exchange(kept.Period, present_period(axis)).base;
+    return (kept.Period.base - before) % static_cast<int32_t>(axis.modulo.period) != 0;
 }
 
 Step switch_off(Call& call)
@@ -290,7 +303,7 @@ Step step(Call& call, Compensation& block)
     case switching_on: return switch_on(call);
     case on_sent: return after_switching(call, waiting_for_status);
     case waiting_for_status: return await_new_status(call, watching);
-    case watching: return watch_status(call);
+    case watching: return curves_are_displaced(call) ? call.go(switching_on) : watch_status(call);
     case switching_off: return switch_off(call);
     case off_sent: return after_switching(call, waiting_for_last_status);
     case waiting_for_last_status:

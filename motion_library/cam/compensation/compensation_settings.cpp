@@ -68,7 +68,7 @@ int32_t origin_of(const Compensation& block, int curve)
     const int32_t start = kept.Curves[curve].start;
     if (!kept.Parameters.Cyclic)
         return start;
-    return position_of(object_of(kept.AxisLatch).modulo).base + (shifts_points(kept.Parameters) ? start : 0);
+    return kept.Period.base + (shifts_points(kept.Parameters) ? start : 0);
 }
 
 void add_backlash(ParameterList& list, const DriveBlocks& blocks, const MechPosDevCompPar& settings,

@@ -215,6 +215,13 @@ TEST_F(RotaryCompensation, ACyclicCurveBeginsWithThePresentPeriod)
     block.Parameters.Mode += deviation_mode::shifted;
     ASSERT_EQ(enable(), 0);
     EXPECT_EQ(drive.get<int32_t>(curve_shift), -7202);
+
+    home.HomingMode = home_mode::set_position;
+    home.Position = 5;
+    ASSERT_EQ(execute_to_result(plc, home), 0);
+    plc.run(200ms);
+    EXPECT_EQ(drive.get<int32_t>(curve_shift), -7502) << "the axis stands at 8000";
+    EXPECT_TRUE(block.Active && mode() != 0);
     plc.end_program(program);
 }
 
