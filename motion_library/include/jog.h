@@ -1,8 +1,9 @@
 /// Blocks that move an axis with two buttons. The axis runs while one of them is held; both together count as none.
 ///
 /// The axis needs what a move needs (`moves.h`). `Ready` tells whether a button would start it. Speed and ramps may
-/// change while it runs. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the
-/// block needs a new `Enable`.
+/// change while it runs. Positions are taken when `Enable` rises, and anew when the axis has been homed or has got another
+/// period or unit. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the block needs
+/// a new `Enable`.
 #pragma once
 
 #include "kept_period.h"
@@ -50,8 +51,8 @@ struct MC_KQ_JogVelocity_typ
 };
 MOTION_BLOCK(MC_KQ_JogVelocity);
 
-/// Runs towards one of two positions and stops there. On a periodic axis they count from the period in which `Enable`
-/// rose or the axis was homed. A button that points away from the range of an axis outside it is an error.
+/// Runs towards one of two positions and stops there. On a periodic axis they count from the period in which they were taken.
+/// A button that points away from the range of an axis outside it is an error.
 struct MC_KQ_JogLimitPosition_typ
 {
     static constexpr auto exported_name = "MC_KQ_JogLimitPosition";
@@ -60,8 +61,8 @@ struct MC_KQ_JogLimitPosition_typ
     float Velocity;      ///< in
     float Acceleration;  ///< in
     float Deceleration;  ///< in
-    float FirstPosition; ///< in, taken when `Enable` rises
-    float LastPosition;  ///< in, taken when `Enable` rises
+    float FirstPosition; ///< in
+    float LastPosition;  ///< in
     uint16_t ErrorID;    ///< out
     DRX40AXIS_typ* AxisLatch;
     float DriveVelocity;
@@ -110,7 +111,7 @@ struct MC_KQ_JogTargetPosition_typ
     float Velocity;       ///< in
     float Acceleration;   ///< in
     float Deceleration;   ///< in
-    float TargetPosition; ///< in, within the period; taken when `Enable` rises
+    float TargetPosition; ///< in, within the period
     uint16_t ErrorID;     ///< out
     DRX40AXIS_typ* AxisLatch;
     float DriveVelocity;
@@ -135,7 +136,8 @@ struct MC_KQ_JogTargetPosition_typ
     float VelocityLatch;
     float AccelerationLatch;
     float DecelerationLatch;
-    uint8_t reserved_76[12];
+    KeptPeriod StartPeriod;
+    uint8_t reserved_84[4];
     uint16_t DeferredError;
     uint8_t reserved_90[2];
     bool Enable;         ///< in

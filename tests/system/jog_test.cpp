@@ -1,6 +1,7 @@
 // Emulated axes that are moved with two buttons.
 
 #include "homed_axis.h"
+#include "parameter_lists.h"
 #include "parid_access.h"
 
 #include "parameter_ids.h"
@@ -251,7 +252,7 @@ TEST_F(PeriodicJogTest, LimitsHoldInEveryPeriod)
     EXPECT_EQ(axis.status.position, -100);
 }
 
-TEST_F(PeriodicJogTest, LimitsAreWhereTheAxisHasBeenHomed)
+TEST_F(PeriodicJogTest, LimitsFollowTheAxisToANewPositionAndToNewUnits)
 {
     auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
     jog.FirstPosition = 100;
@@ -271,6 +272,17 @@ TEST_F(PeriodicJogTest, LimitsAreWhereTheAxisHasBeenHomed)
     jog.JogPositive = true;
     EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
     EXPECT_EQ(axis.status.position, 400);
+    jog.JogPositive = false;
+
+    MC_KQ_InitModPos_typ units{.Axis = &axis, .Period = 2000, .Factor = 2};
+    use(units);
+    plc.run(20ms);
+    units.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return units.Done; }, 1s)) << units.ErrorID;
+    jog.JogPositive = true;
+    plc.run(20ms);
+    EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+    EXPECT_EQ(axis.status.position, 800);
 }
 
 TEST_F(PeriodicJogTest, GoesToATargetInTheDirectionOfTheButton)

@@ -77,6 +77,9 @@ uint16_t take_positions(Jog& jog)
 {
     JogBlock& block = jog.block;
     const ModuloRecord& position = jog.object().modulo;
+    if (!jog.has_limits() && !jog.needs_period())
+        return 0;
+    block.StartPeriod = present_period(jog.object());
     if (jog.needs_period()) {
         if (position.period == 0)
             return error::no_period;
@@ -85,14 +88,10 @@ uint16_t take_positions(Jog& jog)
                             static_cast<uint32_t>(block.DriveTarget) < position.period;
         return inside ? 0 : error::target_outside_period;
     }
-    if (jog.has_limits()) {
-        block.StartPeriod = present_period(jog.object());
-        const bool in_order = block.FirstPosition < block.LastPosition &&
-                              to_drive_position(position, block.FirstPosition, block.FirstLimit) &&
-                              to_drive_position(position, block.LastPosition, block.LastLimit);
-        return in_order ? 0 : error::input_parameter_invalid;
-    }
-    return 0;
+    const bool in_order = block.FirstPosition < block.LastPosition &&
+                          to_drive_position(position, block.FirstPosition, block.FirstLimit) &&
+                          to_drive_position(position, block.LastPosition, block.LastLimit);
+    return in_order ? 0 : error::input_parameter_invalid;
 }
 
 Step begin(Jog& jog)
@@ -130,8 +129,10 @@ Step wait_for_button(Jog& jog)
     JogBlock& block = jog.block;
     if (!jog.enabled())
         return jog.go(idle_state);
-    if (!is_current(block.StartPeriod, jog.object()))
-        block.StartPeriod = present_period(jog.object());
+    if (!is_current(block.StartPeriod, jog.object())) {
+        if (const uint16_t error = take_positions(jog))
+            return jog.fail(error);
+    }
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
     if (!jog.pressed())

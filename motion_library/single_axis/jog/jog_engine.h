@@ -62,7 +62,7 @@ struct JogBlock
     int32_t LastLimit;
     int32_t DriveTarget;
     uint8_t Direction;      ///< `move_direction`
-    KeptPeriod StartPeriod; ///< in which the axis was when the block was enabled, or when it was homed
+    KeptPeriod StartPeriod; ///< in which the axis was when its positions were taken
     int32_t TargetSent;     ///< the limit on the way
 };
 
