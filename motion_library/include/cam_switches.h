@@ -1,6 +1,7 @@
 /// Cam switches: a drive switches a signal on and off at positions of a master, in its own cycle. The master may be an axis
 /// of another drive. Neither axis need be switched on. Positions count in the master's user units from the start of its
-/// period, also after a homing of the master while the switch is on. Slots and output numbers are those of `digital_io.h`.
+/// period, also after a homing of the master while the switch is on. When the master gets another period or unit, the switch
+/// begins anew, with its output FALSE meanwhile. Slots and output numbers are those of `digital_io.h`.
 ///
 /// A window runs from its `FirstOnPosition` up to its `LastOnPosition`; windows stand in ascending order, and the first one
 /// whose `LastOnPosition` is 0 ends them. A track without a window can't be used (29217).
@@ -20,6 +21,8 @@
 /// What both cam switches keep between their calls.
 struct CamSwitchState_typ
 {
+    uint8_t UnitsMark; ///< tells whether the master has got another period or unit since
+    uint8_t reserved_1[3];
     DRX40AXIS_typ* SlaveLatch; ///< the axis whose drive switches
     DRX40AXIS_typ* MasterLatch;
     uint16_t MasterParIDLatch;
@@ -88,7 +91,7 @@ struct MC_DigitalCamSwitch_typ
     uint32_t EnableMaskLatch;
     uint8_t Track;     ///< the track of the drive that was written last
     bool SelectionOff; ///< a list has told the drive to keep its track, and has not been done to its end
-    uint8_t reserved_322[6];
+    uint8_t reserved_322[2];
     CamSwitchState_typ Internal;
     uint8_t reserved_360;
     bool Enable;              ///< in
@@ -181,7 +184,7 @@ struct MC_KQ_DigitalCamSwitch_typ
     bool LeftRunning; ///< the drive was lost before it could be told to stop
     uint8_t SelectedTrack;
     bool SelectionOff; ///< the drive has been told to keep its track
-    uint8_t reserved_5259[41];
+    uint8_t reserved_5263[37];
     bool Enable;            ///< in
     bool ReadOutputState;   ///< in
     bool EnableTargetParID; ///< in: FALSE keeps the signal from `TargetParID`

@@ -210,8 +210,9 @@ struct McObj
     ModuloRecord modulo;
     int32_t commandedOffset; ///< period base of the last commanded target, and its place inside
     int32_t commandedPos;
-    uint16_t
-        positionResetCount; ///< counts how often position, period or units have been set anew; see `KeptPeriod`
+    /// Counts how often position, period or units have been set anew; see `KeptPeriod`.
+    uint16_t positionResetCount;
+    uint8_t unitsResetCount; ///< counts how often period or units have been set anew
     uint8_t positionInvalid;
     /// The drive may have taken a period, and dropped its software limits for it, that the library has not taken.
     uint8_t periodInDoubt;
@@ -441,9 +442,8 @@ inline bool channel_runs(const McObj& object) { return object.mcMod->setupState 
 /// Returns the period in which an axis stands, for a block that counts from it.
 inline KeptPeriod present_period(const McObj& object)
 {
-    const uint16_t mark = object.positionResetCount;
-    std::atomic_signal_fence(
-        std::memory_order_seq_cst); // if the axis is homed in between, the mark is the old one
+    const uint16_t mark = object.positionResetCount; // read first: a homing in between makes it an old one
+    std::atomic_signal_fence(std::memory_order_seq_cst);
     return {.base = position_of(object.modulo).base, .mark = mark, .taken = true};
 }
 

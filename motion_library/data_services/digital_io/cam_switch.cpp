@@ -24,6 +24,8 @@ uint8_t position_mark(const Call& call)
     return static_cast<uint8_t>(object_of(&call.master()).positionResetCount);
 }
 
+uint8_t units_mark(const Call& call) { return object_of(&call.master()).unitsResetCount; }
+
 /// Returns false when the offset has no whole number of drive units.
 bool find_period_start(const ModuloRecord& units, float offset, int32_t& start)
 {
@@ -51,6 +53,7 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
     const bool own_period = period > units.reciprocal;
     const bool periodic = own_period || units.period != 0;
     CamSwitchState_typ& kept = call.kept;
+    kept.UnitsMark = units_mark(call);
     kept.PositionMark = position_mark(call);
     int32_t length = periodic ? static_cast<int32_t>(units.period) : endless;
     int32_t start = 0;
@@ -68,6 +71,8 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
 }
 
 bool has_new_position(const Call& call) { return call.kept.PositionMark != position_mark(call); }
+
+bool has_new_units(const Call& call) { return call.kept.UnitsMark != units_mark(call); }
 
 void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window)
 {

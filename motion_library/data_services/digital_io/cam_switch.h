@@ -106,6 +106,8 @@ float in_drive_units(const Call& call, float user);
 bool add_master(Call& call, const BlockWriter& camcon, float period, float offset);
 /// Returns whether the master has been given another position since the drive was told where a period starts.
 bool has_new_position(const Call& call);
+/// Returns whether the master has got another period or unit since: then nothing that the drive has is right.
+bool has_new_units(const Call& call);
 /// Adds one window, counted from 0, of the track that is being written.
 void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window);
 /// Adds the entries that stop CAMCON and clear its signal.

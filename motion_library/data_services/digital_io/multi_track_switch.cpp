@@ -172,6 +172,8 @@ Step Switch::suspend_selection(ParameterList& list)
 
 Step Switch::serve_requests()
 {
+    if (has_new_units(call))
+        return leave(call);
     block.InOperation = true;
     show_state();
     const bool target = has_target() ? block.EnableTargetParID : block.TargetEnabled;

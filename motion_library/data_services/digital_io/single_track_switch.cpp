@@ -208,6 +208,8 @@ Step watch(Call& call, Block& block, const DriveBlocks& blocks)
         block.SwitchesSent = false;
         block.SwitchesUpdated = !edge::waits(block.SwitchesRequest); // else newer windows are to come
     }
+    if (has_new_units(call))
+        return leave(call);
     if (has_new_position(call))
         return send_new_position(call, blocks);
     return block.EnableMask != block.EnableMaskLatch ? send_mask(call, block, blocks)

@@ -40,6 +40,7 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     const DRX40AXIS_typ& axis = call.axis();
     ModuloRecord& modulo = object.modulo;
     const bool new_period = block.PeriodLatch != modulo.period;
+    const bool changes = new_period || block.FactorLatch != modulo.units;
     set_period_and_units(modulo, block.PeriodLatch, block.FactorLatch);
     if (new_period) {
         ModuloInit(modulo, axis.status.position);
@@ -49,7 +50,11 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
         object.commandedPos = target.inside;
     }
     Modulo(modulo, axis.status.position); // whoever sees `Done` reads the new position
-    ++object.positionResetCount;
+
+    if (changes) { // blocks that are at work begin anew then
+        ++object.unitsResetCount;
+        ++object.positionResetCount;
+    }
 
     take_limits(object, axis);
     object.plcopen.CommandedPosition = static_cast<float>(object.commandedPos) * modulo.reciprocal;

@@ -6,6 +6,7 @@
 #include "cam_switches.h"
 #include "gears.h"
 #include "homing.h"
+#include "parameter_lists.h"
 
 #include "parameter_ids.h"
 
@@ -80,6 +81,15 @@ TEST_F(CamSwitchOnBus, OneTrackIsSetUpUpdatedAndStopped)
     writes();
     run(single);
     EXPECT_EQ(writes(), (Writes{{0xA207, 0}, {0xA217, 0}, {0xA207, 2}})) << "its periods begin anew";
+
+    MC_KQ_InitModPos_typ units{.Axis = axis, .Factor = 50, .Execute = true};
+    run(units);
+    EXPECT_TRUE(units.Done) << units.ErrorID;
+    run(single);
+    EXPECT_TRUE(single.InOperation);
+    EXPECT_EQ(std::pair(drive.get<uint32_t>(0xA21F), drive.get<float>(0xA257)), std::pair(18000U, 500.0F))
+        << "period and window in the new units";
+    writes();
 
     single.Outputs.Axis = nullptr;
     run(single);
@@ -304,6 +314,20 @@ TEST_F(CamSwitchOnAxis, WindowsStayInThePeriodWhenTheMasterIsGivenAnotherPositio
             EXPECT_EQ(block.OutputState, position > 90 && position < 180) << position;
             EXPECT_EQ(by_half_periods.OutputState, position == 225 || position == 45) << position;
         }
+    }
+}
+
+TEST_F(CamSwitchOnAxis, WindowsAreInTheNewUnitsOfTheMaster)
+{
+    Switch& block = add(90, 180);
+    ASSERT_EQ(enable(block), 0);
+    MC_KQ_InitModPos_typ units{.Axis = master, .Period = 2500, .Factor = 5};
+    use(units);
+    raise(units.Execute);
+    ASSERT_TRUE(until([&] { return units.Done; })) << units.ErrorID;
+    for (const float position : {88.F, 92.F, 178.F, 182.F, 495.F, 88.F, 92.F}) {
+        go_to(position);
+        EXPECT_EQ(block.OutputState, position > 90 && position < 180) << position;
     }
 }
 
