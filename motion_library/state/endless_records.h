@@ -35,9 +35,11 @@ struct AxisEndlessPosition
     uint8_t endlessRecordValid;
     uint8_t rangeBeyondDint; ///< the range in drive units does not fit a DINT
     uint8_t homedByFb;       ///< a homing has ended, and the begin hook has not taken its position yet
+    uint8_t periodsMoved;    ///< the periods of the axis lie elsewhere, and the record has not followed yet
     int32_t rangeInt;        ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
     uint32_t rangeFrac;
-    int32_t periodStepInt; ///< the range modulo the axis's period
+    uint32_t period;       ///< of the axis, when the next two were computed
+    int32_t periodStepInt; ///< the range modulo that period
     uint32_t periodStepFrac;
     uint32_t countRange;
     uint32_t scaleNum; ///< drive units per count, reduced

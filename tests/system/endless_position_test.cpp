@@ -49,12 +49,23 @@ public:
 
     uint16_t home_axis(uint8_t mode, float position)
     {
+        home.Execute = false;
+        plc.run(10ms);
         home.HomingMode = mode;
         home.Position = position;
         home.Execute = true;
         EXPECT_TRUE(plc.run_until([&] { return home.Done || home.Error; }, 10s)) << int(home.State);
         plc.run(10ms);
         return home.ErrorID;
+    }
+    void set_period(uint32_t length)
+    {
+        MC_KQ_InitModPos_typ period{.Axis = &axis, .Period = length};
+        const int program = plc.program(2, [&] { plc.call(period); });
+        plc.run(10ms);
+        period.Execute = true;
+        EXPECT_TRUE(plc.run_until([&] { return period.Done; }, 5s)) << period.ErrorID;
+        plc.end_program(program);
     }
     void go_to(float position)
     {
@@ -127,6 +138,34 @@ TEST_P(EndlessPosition, IsThereAgainAfterAPowerCycle)
     EXPECT_NEAR(machine.actual.Position, expected, 2);
     machine.go_to(500);
     EXPECT_NEAR(machine.actual.Position, 500, 1);
+}
+
+/// Its program sets the period of the format after each start.
+TEST(EndlessPositionOfAFormat, OutlivesANewPeriodAndAPositionThatIsSet)
+{
+    const char* const attributes = R"(PLCopen_ModPos="3600,1")";
+    for (const bool sets_position : {false, true}) {
+        SCOPED_TRACE(sets_position);
+        const uint32_t period = sets_position ? 3600 : 2500;
+        EndlessPosition_typ record = {};
+        double increments = 30'000;
+        {
+            EndlessMachine machine(record, attributes, increments);
+            ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+            machine.go_to(3000);
+            machine.set_period(period);
+            if (sets_position) {
+                EXPECT_EQ(machine.home_axis(home_mode::set_position, 700), 0);
+            }
+            for (const float position : {2000, 1500, 1000, 500, 900})
+                machine.go_to(position);
+            increments = machine.motor.increments();
+        }
+        EndlessMachine machine(record, attributes, increments);
+        machine.set_period(period);
+        ASSERT_EQ(machine.home_axis(home_mode::restore, 0), 0);
+        EXPECT_NEAR(machine.actual.Position, 900, 2);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Axes, EndlessPosition,

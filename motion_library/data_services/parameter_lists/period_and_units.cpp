@@ -5,6 +5,7 @@
 #include "frame/block_frame.h"
 
 #include "function_block_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <limits>
@@ -55,6 +56,8 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
         ++object.unitsResetCount;
         ++object.positionResetCount;
     }
+    if (new_period)
+        publish(object.endless.periodsMoved, 1);
 
     take_limits(object, axis);
     object.plcopen.CommandedPosition = static_cast<float>(object.commandedPos) * modulo.reciprocal;

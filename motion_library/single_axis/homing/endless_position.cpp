@@ -2,6 +2,7 @@
 
 #include "single_axis/homing/encoder_position.h"
 #include "single_axis/homing/position_record.h"
+#include "single_axis/homing/position_restore.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
@@ -16,6 +17,24 @@ namespace
 
 /// After a homing without a record, the encoder's range is not known yet.
 bool can_follow(const McObj& object) { return !has_encoder(axis_of(object)) || object.endless.scaleDen != 0; }
+
+/// The position has been set, or is in another period: it belongs to the present place of the encoder.
+void follow_periods(McObj& object)
+{
+    AxisEndlessPosition& endless = object.endless;
+    const bool was_periodic = endless.period != 0;
+    relate_to_period(object, endless.scaleDen);
+    if (was_periodic != (endless.period != 0)) {
+        // The record would mean something else now, so the axis has to be homed.
+        *endless.endlessRecordAddress = {};
+        forget_encoder(object);
+    } else if (was_periodic) {
+        endless.phaseInt = 0;
+        endless.phaseFrac = 0;
+        const int64_t encoder = axis_of(object).status.position - endless.periodOffsetInt;
+        endless.refOffset = split_position(encoder - object.modulo.inside, endless.period).inside;
+    }
+}
 
 void update_position(McObj& object)
 {
@@ -45,6 +64,8 @@ void refresh_record(McObj& object)
     const bool whole = is_whole(endless.endlessRecordAddress->copy[0]);
     if (!whole)
         report_overwritten(object);
+    if (endless.periodsMoved != 0 && endless.scaleDen != 0)
+        follow_periods(object);
     if (can_follow(object)) {
         update_position(object);
         store_record(object);

@@ -5,6 +5,7 @@
 
 #include "drive_status.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <iterator>
@@ -212,6 +213,7 @@ Step wait_for_offset(Home& home)
     const int32_t actual = home.axis().status.position;
     ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
     ++object.positionResetCount;
+    publish(object.endless.periodsMoved, 1);
     return home.go(done_state);
 }
 

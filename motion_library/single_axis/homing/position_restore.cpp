@@ -93,15 +93,26 @@ bool scale_encoder(McObj& object)
     endless.rangeInt = static_cast<int32_t>(range / denominator);
     endless.rangeFrac = static_cast<uint32_t>(range % denominator);
     endless.scaleNum = numerator;
-    if (period != 0) {
-        endless.periodStepInt = static_cast<int32_t>(range % (uint64_t{denominator} * period) / denominator);
-        endless.periodStepFrac = endless.rangeFrac;
+    relate_to_period(object, denominator);
+    if (period != 0)
         object.modulo.base = split_position(axis_of(object).status.position, period).base;
-    }
     const uint64_t half = (period != 0 ? static_cast<uint32_t>(endless.rangeInt) : units) / 2;
     endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
     endless.scaleDen = denominator;
     return true;
+}
+
+void relate_to_period(McObj& object, uint32_t denominator)
+{
+    AxisEndlessPosition& endless = object.endless;
+    endless.periodsMoved = 0;
+    endless.period = object.modulo.period;
+    if (endless.period == 0)
+        return;
+    const uint64_t range = uint64_t{endless.countRange} * endless.scaleNum; // in 1/denominator
+    endless.periodStepInt =
+        static_cast<int32_t>(range % (uint64_t{denominator} * endless.period) / denominator);
+    endless.periodStepFrac = endless.rangeFrac;
 }
 
 void begin_record(McObj& object)

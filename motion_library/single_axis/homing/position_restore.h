@@ -12,6 +12,9 @@ struct McObj;
 /// Takes over range and scaling from the position data just read. Returns false when they make no sense for this axis.
 bool scale_encoder(McObj&);
 
+/// Relates the encoder's range, which is in 1/`denominator`, to the period that the axis has now.
+void relate_to_period(McObj&, uint32_t denominator);
+
 /// Begins the record of an axis that has just been homed.
 void begin_record(McObj&);
 
