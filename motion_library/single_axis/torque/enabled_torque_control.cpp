@@ -382,7 +382,7 @@ void MC_KQ_TorqueControl(MC_KQ_TorqueControl_typ* block)
     unless_idle(*block, [=] {
         edge::note(block->StartLatch, block->Start);
         edge::note(block->UpdateLatch, block->Update);
-        block->UpdateDone &= block->Update;
+        block->UpdateDone &= block->Update && !edge::waits(block->UpdateLatch);
         Call call(*block, fb_id::MC_KQ_TorqueControl);
         call.shows(block->UpdateDone, block->ReadyToStart, block->LimitActive);
         call.run([&] { return step(call, *block); });

@@ -377,6 +377,20 @@ TEST_F(TorqueControl, UpdateDoneTellsOfTheLastUpdate)
     drive.faults.answer_cycles = 20;
     update_twice(extended.Update, extended.UpdateDone, [&] { extended.Torque = 4; });
     EXPECT_EQ(drive.get<float>(1382), 4);
+
+    // Before the start, the next one comes just behind the answer to the one before, and while the status is still older.
+    disable(extended);
+    fill_cyclic_records();
+    extended.Start = extended.Update = false;
+    extended.Enable = true;
+    ASSERT_TRUE(until([&] { return extended.ReadyToStart; }));
+    extended.Torque = 5;
+    pulse(extended.Update);
+    ASSERT_TRUE(until([&] { return extended.UpdateDone; }));
+    extended.Torque = 6;
+    extended.Update = true;
+    calls(1);
+    EXPECT_FALSE(extended.UpdateDone);
 }
 
 TEST_F(TorqueControl, ATimeLimitCountsFromTheUpdateThatSetsIt)
