@@ -78,6 +78,14 @@ SpeedWindow window_of(const DRX40AXIS_typ& axis, const Block& block)
                         to_motor_speed(axis, block.PosVelocityLimit));
 }
 
+/// Returns whether an update waits that brings another torque.
+bool other_torque_waits(const Block& block)
+{
+    const float torque = counts_inverted(*block.AxisLatch) ? -block.Torque : block.Torque;
+    return edge::waits(block.UpdateLatch) &&
+           (torque != block.DriveTorque || block.TorqueParID != block.TorqueParIDLatch);
+}
+
 /// Returns false, and keeps the old values, when an input gives no number for the drive.
 bool take_inputs(Call& call, Block& block)
 {
@@ -302,7 +310,7 @@ Step wait_for_change(Call& call, Block& block)
 
 void show_status(Call& call, Block& block, uint16_t status)
 {
-    block.InTorque = call.torque_reached(status);
+    block.InTorque = call.torque_reached(status) && !other_torque_waits(block);
     if (!block.LimitActive || !has(block.ModeLatch, torque_mode::time_limit))
         block.TimeStamp = p_nc_list->cycle_time_stamp;
     block.LimitActive = has(status, torque_status::limit_active);
@@ -383,6 +391,7 @@ void MC_KQ_TorqueControl(MC_KQ_TorqueControl_typ* block)
         edge::note(block->StartLatch, block->Start);
         edge::note(block->UpdateLatch, block->Update);
         block->UpdateDone &= block->Update && !edge::waits(block->UpdateLatch);
+        block->InTorque = block->InTorque && !other_torque_waits(*block);
         Call call(*block, fb_id::MC_KQ_TorqueControl);
         call.shows(block->UpdateDone, block->ReadyToStart, block->LimitActive);
         call.run([&] { return step(call, *block); });

@@ -393,6 +393,38 @@ TEST_F(TorqueControl, UpdateDoneTellsOfTheLastUpdate)
     EXPECT_FALSE(extended.UpdateDone);
 }
 
+/// The update waits for the answer to another block's request.
+TEST_F(TorqueControl, InTorqueNeverSpeaksOfTheTorqueBefore)
+{
+    ASSERT_EQ(enable(extended), 0);
+    show(active | reached);
+    ASSERT_TRUE(until([&] { return extended.InTorque; }));
+    float torque = 0;
+    MC_KQ_ReadParID_typ reader{.Axis = &axis,
+                               .ParID = parid::torque_control_set_value,
+                               .DataAddress = &torque,
+                               .DataType = any_data_type,
+                               .Execute = true};
+    plc.in_cycle(2, [&] { plc.call(reader); });
+    extended.Torque = 4;
+    extended.Update = true;
+    calls(1);
+    EXPECT_FALSE(extended.InTorque);
+    use(reader);
+    EXPECT_TRUE(until([&] { return extended.UpdateDone && extended.InTorque; }));
+
+    extended.Update = false;
+    calls(1);
+    extended.TorqueRamp = 7; // leaves the torque alone
+    pulse(extended.Update);
+    calls(1);
+    EXPECT_TRUE(extended.InTorque);
+    extended.Torque = 5;
+    extended.Update = true;
+    calls(1);
+    EXPECT_FALSE(extended.InTorque);
+}
+
 TEST_F(TorqueControl, ATimeLimitCountsFromTheUpdateThatSetsIt)
 {
     ASSERT_EQ(enable(extended), 0);
