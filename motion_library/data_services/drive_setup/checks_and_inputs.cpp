@@ -95,7 +95,9 @@ Step force_inputs(BlockCall<MC_KQ_SetHardwareInputs_typ>& call, MC_KQ_SetHardwar
         switch (take_service_answer(block.AxisLatch, block.ListLockKey, parid::input_force)) {
         case ServiceAnswer::pending: return Step::wait;
         case ServiceAnswer::error: return call.fail(error::drive_error);
-        default: block.UpdateDone = true; return call.go(watching_inputs, Step::wait);
+        default:
+            block.UpdateDone = block.Forced == forced_inputs(block); // else newer ones are to come
+            return call.go(watching_inputs, Step::wait);
         }
     }
 }

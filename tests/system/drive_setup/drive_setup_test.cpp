@@ -514,6 +514,9 @@ TEST_F(EmulatedDriveSettings, InputsAreForcedOnceForEachChange)
     plc.run(50ms);
     EXPECT_TRUE(inputs.Valid);
     EXPECT_EQ(updates, 1);
+    inputs.Trigger2 = true;
+    plc.cycles(1, 2);
+    inputs.Trigger2 = false; // while the first change is on its way
     inputs.Trigger1 = true;
     plc.run(50ms);
     EXPECT_EQ(updates, 2);
