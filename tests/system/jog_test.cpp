@@ -6,6 +6,7 @@
 
 #include "parameter_ids.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
@@ -103,6 +104,22 @@ TEST_F(JogTest, RunsAtTheSpeedThatWasGivenLast)
         plc.run(100ms);
         EXPECT_NEAR(axis.status.speed, 300, 1) << pause;
     }
+}
+
+TEST_F(JogTest, SetsOffTowardsTheButtonThatIsHeldWhenItsTurnComes)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    float slowest = 0;
+    use(jog);
+    plc.program(1, [&] { slowest = std::min(slowest, axis.status.speed); });
+    behind_a_request([&] {
+        jog.JogNegative = true;
+        plc.cycles(1, 2);
+        jog.JogNegative = false;
+        jog.JogPositive = true;
+    });
+    EXPECT_TRUE(reaches_speed(500));
+    EXPECT_EQ(slowest, 0);
 }
 
 TEST_F(JogTest, AnotherBlockTakesTheAxis)

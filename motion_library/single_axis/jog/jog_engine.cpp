@@ -110,11 +110,15 @@ bool can_jog(uint16_t state)
            (state < state_homing || state > state_error_stop);
 }
 
-void latch_buttons(JogBlock& block)
+/// The list is built from these, and the next change counts from them.
+void latch_inputs(JogBlock& block)
 {
     block.PositiveLatch = block.JogPositive;
     block.NegativeLatch = block.JogNegative;
     block.GoToTargetLatch = block.GoToTarget;
+    block.VelocityLatch = block.Velocity;
+    block.AccelerationLatch = block.Acceleration;
+    block.DecelerationLatch = block.Deceleration;
 }
 
 bool inputs_changed(const JogBlock& block)
@@ -140,7 +144,6 @@ Step wait_for_button(Jog& jog)
     if (!block.Ready)
         return jog.fail(state == state_stopping ? error::movement_not_allowed
                                                 : error::axis_state_not_allowed);
-    latch_buttons(block);
     return jog.go(starting);
 }
 
@@ -184,31 +187,24 @@ Step follow_buttons(Jog& jog)
         release_axis(jog, lock);
         return jog.go(ready);
     }
-    if (!inputs_changed(block))
-        return Step::wait;
-    latch_buttons(block);
-    return jog.go(starting);
+    return inputs_changed(block) ? jog.go(starting) : Step::wait;
 }
 
 // ---- The list that starts the axis or changes its way
 
 bool are_numbers(const JogBlock& block)
 {
-    return std::isfinite(block.Velocity) && std::isfinite(block.Acceleration) &&
-           std::isfinite(block.Deceleration);
+    return std::isfinite(block.VelocityLatch) && std::isfinite(block.AccelerationLatch) &&
+           std::isfinite(block.DecelerationLatch);
 }
 
-/// These go to the drive, so the next change counts from them.
 MovementValues drive_values(Jog& jog)
 {
     JogBlock& block = jog.block;
-    block.VelocityLatch = block.Velocity;
-    block.AccelerationLatch = block.Acceleration;
-    block.DecelerationLatch = block.Deceleration;
     const ModuloRecord& position = jog.object().modulo;
-    const float velocity = to_drive_speed(position, block.Velocity);
-    const float acceleration = to_drive_speed(position, block.Acceleration);
-    const float deceleration = to_drive_speed(position, block.Deceleration);
+    const float velocity = to_drive_speed(position, block.VelocityLatch);
+    const float acceleration = to_drive_speed(position, block.AccelerationLatch);
+    const float deceleration = to_drive_speed(position, block.DecelerationLatch);
     MovementValues values = {velocity, velocity, acceleration, deceleration, acceleration, deceleration};
     replace_small_values(jog.axis(), values, true);
     block.DriveVelocity = block.PositiveLatch ? values.speedPos : values.speedNeg;
@@ -268,6 +264,7 @@ Step start(Jog& jog)
     JogBlock& block = jog.block;
     if (!jog.pressed()) // released before the drive has heard of it
         return jog.go(ready);
+    latch_inputs(block);
     if (!block.Active && !jog.axis_initialised())
         return Step::wait;
     McObj& object = jog.object();
@@ -415,8 +412,8 @@ Step come_to_rest(Jog& jog)
         return jog.fail(error::drive_error);
     if (!jog.commands())
         return jog.lost_axis();
-    if (block.EnableFell && block.Enable) { // an axis that still brakes may be jogged on
-        block.EnableFell = false;
+    if (block.EnableFell && block.Enable) {
+        block.EnableFell = false; // the halt has served the fall: an axis that still brakes may be jogged on
         if (const uint16_t error = take_positions(jog))
             return jog.fail(error);
     }
