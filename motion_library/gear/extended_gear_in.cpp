@@ -157,7 +157,8 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
     static Wish taken(Block& block, uint8_t wanted)
     {
         block.Started = true;
-        block.UpdateDone = wanted == update || block.UpdateLatch == edge::level;
+        block.UpdateDone =
+            wanted == update ? !edge::waits(block.UpdateLatch) : block.UpdateLatch == edge::level;
         return {};
     }
 

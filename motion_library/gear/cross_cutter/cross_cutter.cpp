@@ -391,7 +391,8 @@ struct CrossCutter : CouplingHooks<Block>
 
     static Wish taken(Block& block, uint8_t wanted)
     {
-        block.DataUpdated = block.DataUpdated || wanted == update_list;
+        if (wanted == update_list)
+            block.DataUpdated = !edge::waits(block.Internal.UpdateLatch);
         return {};
     }
 

@@ -1,0 +1,84 @@
+// A block may get its next update while the one before is on its way to the drive. What it then confirms is the last one.
+
+#include "coupled_axes.h"
+#include "disturbances/held_locks.h"
+
+#include "cross_cutter.h"
+#include "gears.h"
+#include "parid_access.h"
+
+namespace confirmed_updates
+{
+
+struct ConfirmedUpdates : CoupledAxes
+{
+    ConfirmedUpdates()
+        : CoupledAxes(
+              {.master_axis = {.units = 1000}, .slave_axis = {.period = 3600, .acceleration_limit = 1e7F}})
+    {}
+
+    template <class Value>
+    Value parameter(uint16_t id)
+    {
+        Value value = 0;
+        MC_KQ_ReadParID_typ read{
+            .Axis = slave, .ParID = id, .DataAddress = &value, .DataType = any_data_type, .Execute = true};
+        const int program = use(read);
+        EXPECT_TRUE(until([&] { return read.Done; })) << read.ErrorID;
+        plc.end_program(program);
+        return value;
+    }
+
+    /// `input` goes to 1 and then to 2. Behind the confirmation the block is no longer called, so nothing can arrive late.
+    template <class Block, class Input, class DriveHas>
+    void expect_last(Block& block, bool& request, const bool& confirmation, Input& input, DriveHas drive_has)
+    {
+        for (int pause = 1; pause <= 12; ++pause) {
+            const int program = use(block);
+            plc.cycles(20);
+            input = 1;
+            pulse(request);
+            plc.cycles(pause);
+            input = 2;
+            request = true;
+            int cycles = 0;
+            do
+                plc.cycles(1);
+            while (!confirmation && ++cycles < 5000);
+            EXPECT_TRUE(confirmation && !list_on_its_way(*slave.axis)) << pause;
+            plc.end_program(program);
+            EXPECT_EQ(drive_has(), 2) << pause << ", error " << block.ErrorID;
+            request = false;
+        }
+    }
+};
+
+TEST_F(ConfirmedUpdates, OfGears)
+{
+    MC_KQ_GearIn_typ gear{.Master = master,
+                          .Slave = slave,
+                          .RatioNumerator = 1,
+                          .RatioDenominator = 1,
+                          .Acceleration = 1e6F,
+                          .Enable = true};
+    run_at(master, 1);
+    expect_last(gear, gear.Update, gear.UpdateDone, gear.RatioNumerator, [&] {
+        plc.cycles(100);
+        return std::lround(slave.speed() / 1000);
+    });
+}
+
+TEST_F(ConfirmedUpdates, OfCutters)
+{
+    MC_KQ_CrossCutterControl_typ cutter{.Master = master,
+                                        .Slave = slave,
+                                        .SyncMasterDistance = 0.4F,
+                                        .SyncSlaveDistance = 360,
+                                        .ProductLength = 1,
+                                        .MasterMaxVelocity = 10,
+                                        .Enable = true};
+    expect_last(cutter, cutter.Update, cutter.DataUpdated, cutter.ProductLength,
+                [&] { return parameter<int32_t>(cutter.Internal.LengthParID) / 1000; });
+}
+
+} // namespace confirmed_updates
