@@ -188,7 +188,9 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
     static void show(Block& block, Phase phase)
     {
         block.Active = phase != Phase::off && block.Started;
-        block.InGear = phase == Phase::coupled && block.InGearLatch && !block.SignalWanted;
+        const bool ratio_waits =
+            block.SignalWanted || (edge::waits(block.UpdateLatch) && !factors_are_the_ratio(block));
+        block.InGear = phase == Phase::coupled && block.InGearLatch && !ratio_waits;
         block.UpdateDone &= block.Active;
     }
 

@@ -203,6 +203,27 @@ TEST(ExtendedGearIn, NoPulseOfUpdateIsLost)
     }
 }
 
+/// A ratio that the drive takes as it stands, and an update before it that leaves the ratio alone.
+TEST(ExtendedGearIn, InGearNeverSpeaksOfTheRatioBefore)
+{
+    EnabledGearMachine machine;
+    MC_KQ_GearIn_typ& gear = machine.gear;
+    gear.RatioNumerator = gear.RatioDenominator = 1000;
+    machine.run_at(machine.master, 100);
+    machine.couple();
+    for (int pause = 1; pause < 8; ++pause) {
+        ++gear.Acceleration;
+        machine.pulse(gear.Update);
+        machine.plc.cycles(pause);
+        EXPECT_TRUE(gear.InGear) << pause;
+        gear.RatioNumerator += 1000;
+        machine.pulse(gear.Update);
+        EXPECT_FALSE(gear.InGear) << pause;
+        machine.cycles_until([&] { return gear.InGear; });
+        machine.plc.cycles(20);
+    }
+}
+
 TEST(ExtendedGearIn, ASecondBlockIsRefusedAndGearOutAbortsTheFirst)
 {
     EnabledGearMachine machine;
