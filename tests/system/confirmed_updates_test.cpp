@@ -6,6 +6,7 @@
 #include "cross_cutter.h"
 #include "gears.h"
 #include "parid_access.h"
+#include "shifts.h"
 
 namespace confirmed_updates
 {
@@ -79,6 +80,20 @@ TEST_F(ConfirmedUpdates, OfCutters)
                                         .Enable = true};
     expect_last(cutter, cutter.Update, cutter.DataUpdated, cutter.ProductLength,
                 [&] { return parameter<int32_t>(cutter.Internal.LengthParID) / 1000; });
+}
+
+TEST_F(ConfirmedUpdates, OfShifts)
+{
+    MC_GearIn_typ gear{
+        .Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1, .Execute = true};
+    use(gear);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    MC_KQ_Offset_typ offset{
+        .Axis = slave, .Velocity = 1000, .Acceleration = 1e6F, .Mode = shift_mode::in_time, .Enable = true};
+    expect_last(offset, offset.StartShift, offset.ShiftStarted, offset.Shift, [&] {
+        plc.cycles(20);
+        return slave.position();
+    });
 }
 
 } // namespace confirmed_updates

@@ -83,7 +83,7 @@ struct TargetShift : ShiftHooks<Record>
         edge::note(block.StartLatch, block.StartShift);
         if (!listens || (at_velocity(block) && !by_parameter(block)))
             edge::take(block.StartLatch);
-        block.ShiftStarted = block.ShiftStarted && block.StartShift;
+        block.ShiftStarted = block.ShiftStarted && block.StartShift && !edge::waits(block.StartLatch);
     }
 
     /// An input that stays set from one `Enable` to the next has no new edge; one that has been low in between has.
@@ -210,7 +210,7 @@ struct TargetShift : ShiftHooks<Record>
     static void taken(Block& block, Request request)
     {
         if (request == Request::start)
-            block.ShiftStarted = true;
+            block.ShiftStarted = !edge::waits(block.StartLatch);
     }
 
     // ---- Watching
