@@ -3,10 +3,13 @@
 #include "coupled_axes.h"
 #include "disturbances/held_locks.h"
 
+#include "automat_control.h"
 #include "cross_cutter.h"
 #include "gears.h"
 #include "parid_access.h"
 #include "shifts.h"
+
+#include "parameter_ids.h"
 
 namespace confirmed_updates
 {
@@ -93,6 +96,34 @@ TEST_F(ConfirmedUpdates, OfShifts)
     expect_last(offset, offset.StartShift, offset.ShiftStarted, offset.Shift, [&] {
         plc.cycles(20);
         return slave.position();
+    });
+}
+
+TEST_F(ConfirmedUpdates, OfTheAutomat)
+{
+    MC_KQ_AutCommand_typ command{.Slave = slave, .Enable = true};
+    expect_last(command, command.SetLock, command.LockDone, command.LockMode,
+                [&] { return int{parameter<uint8_t>(parid::automat_parameter_lock)}; });
+
+    // A start tells which data the drive has.
+    run_at(master, 10);
+    CamAutData_typ data = {.Common = {.Master = master, .StartInterval = 1, .MaxMasterSpeed = 20}};
+    data.State[0].Event[0] = {.Type = automat_event::start_position, .NextState = 1};
+    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100};
+    data.State[1].Event[0] = {
+        .Type = automat_event::state_end, .Attribute = event_attribute::at_state_end, .NextState = 1};
+    MC_KQ_AutControl_typ control{.Slave = slave, .AutData = &data, .Enable = true};
+    command.SetLock = false;
+    expect_last(control, control.InitAutData, control.DataInitialized, data.State[1].SlaveFactor, [&] {
+        const int program = use(command);
+        plc.cycles(20);
+        pulse(command.Start);
+        plc.cycles(200);
+        const long speed = std::lround(slave.speed());
+        pulse(command.Halt);
+        plc.cycles(100);
+        plc.end_program(program);
+        return speed / 100;
     });
 }
 

@@ -193,7 +193,8 @@ Step watch(Call& call, Block& block)
     if (!call.enabled())
         return shut_down(call);
     block.Valid = true;
-    block.LockDone = std::exchange(block.LockSent, false) || block.LockDone;
+    if (std::exchange(block.LockSent, false))
+        block.LockDone = !edge::waits(block.LockLatch);
     if (block.StartToken != 0 && slave.axisState == state_error_stop)
         return call.fail(error::drive_error);
     if (block.StartToken != 0 && !is_commanded(slave, call.fb_id(), block.StartToken))
@@ -265,7 +266,7 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         return;
     }
     for_each_command(*block, edge::note);
-    block->LockDone = block->LockDone && block->SetLock;
+    block->LockDone = block->LockDone && block->SetLock && !edge::waits(block->LockLatch);
     run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step,
               block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
     if (!block->Valid)

@@ -185,7 +185,7 @@ Step send_next_state(Call& call, Block& block)
         return send_part(call, block);
     call.object().autParFbId = call.fb_id();
     call.release_list();
-    block.DataInitialized = true;
+    block.DataInitialized = !edge::waits(block.InitLatch);
     call.report(MC_TRC_FB_DONE);
     return call.go(watching, Step::wait);
 }
