@@ -8,7 +8,6 @@
 #include "runtime/fifos.h"
 #include "runtime/loader.h"
 #include "runtime/steering.h"
-#include "runtime/step_trace.h"
 #include "runtime/symbol_table.h"
 #include "runtime/watchdog.h"
 #include "selectors.h"
@@ -289,20 +288,6 @@ void Controller::before(const char* function, int nth_call, std::function<void()
 }
 
 int Controller::calls_of(const char* function) const { return int(Steering::calls_of(function)); }
-void Controller::interrupt_sweep(const std::function<void()>& prepare, const std::function<void()>& call,
-                                 const std::function<void()>& urgent_task,
-                                 const std::function<void(int step)>& check)
-{
-    for (int step = 1;; ++step) {
-        prepare();
-        interrupt_at_step(uint32_t(step), urgent_task);
-        call();
-        if (!end_interruption())
-            return;
-        check(step);
-    }
-}
-
 void Controller::hold(const char* task) { kernel.hold(task, true); }
 void Controller::release(const char* task) { kernel.hold(task, false); }
 std::vector<TaskInfo> Controller::tasks() const { return kernel.task_list(); }

@@ -128,11 +128,6 @@ public:
     void before(const char* function, int nth_call, std::function<void()> action);
     /// Returns the number of calls since the controller exists.
     int calls_of(const char* function) const;
-    /// Runs `call` again and again, each time with `urgent_task` coming in one step later, until `call` has no further
-    /// step. Steps are those of modules built with -fsanitize-coverage=trace-pc.
-    void interrupt_sweep(const std::function<void()>& prepare, const std::function<void()>& call,
-                         const std::function<void()>& urgent_task,
-                         const std::function<void(int step)>& check);
     void hold(const char* task);
     void release(const char* task);
     std::vector<TaskInfo> tasks() const;

@@ -1,7 +1,6 @@
 #include "contest.h"
 
 #include "homing.h"
-#include "runtime/step_trace.h"
 #include "state/library_records.h"
 #include "system/disturbances/held_locks.h"
 
@@ -18,7 +17,6 @@ using namespace std::chrono_literals;
 
 constexpr int most_cycles = 3000;
 constexpr int long_interruption = 60; ///< cycles at most
-constexpr int visits_of_a_loop = 2;
 constexpr int settling_cycles = 10;
 constexpr int farthest_position = 100'000;
 constexpr float steep = 1'000'000;
@@ -60,21 +58,18 @@ Machine::Machine(Drive kind, const bench::AxisOptions& options)
       master(add_axis("gMaster", 2, {.type = ncV_AXIS})), drive(bus_ != nullptr ? &bus_->drive(1) : nullptr),
       kind_(kind)
 {
-    platform::limit_steps_of_loops(visits_of_a_loop);
     power_ = {.Axis = &axis};
     master_move_ = {.Axis = &master, .Velocity = master_speed, .Acceleration = steep, .Deceleration = steep};
-    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC_steps"});
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
     plc.start();
     plc.program(1, [this] { call(urgent_); });
     plc.program(3, [this] { plc.call(power_); });
     EXPECT_TRUE(plc.run_until([&] { return axis.plcopen_state != 0 && master.plcopen_state != 0; }, 60s));
+    const void* library = plc.function<void>("DRX40_MC", MC_Power_typ::exported_name);
+    blocks_.emplace("Test", std::vector{library});
 }
 
-Machine::~Machine()
-{
-    plc.stop();
-    platform::limit_steps_of_loops(0);
-}
+Machine::~Machine() { plc.stop(); }
 
 DRX40AXIS_typ& Machine::add_axis(const char* name, uint16_t node, bench::AxisOptions options)
 {
@@ -322,64 +317,56 @@ std::set<int> Machine::find_moments(const Contest& contest, const Timing& timing
     return moments;
 }
 
+/// Lets `urgent_task` come in at any step of `call`, wherever the slow block changes its state.
+void Machine::sweep_moments(Steps& steps, const Contest& contest, const Timing& timing, const Action& call,
+                            const Action& urgent_task, const Action& judge)
+{
+    if (timing.urgent == Timing::starts_as_slow_ends && !slow_.block->ends_with_trigger)
+        return;
+    for (const int moment : find_moments(contest, timing)) {
+        if (has_failed())
+            return;
+        SCOPED_TRACE(testing::Message() << slow_.block->name << " in call " << moment << ", " << timing.name);
+        trials_ += steps.interrupt(
+            [&] {
+                begin_trial(contest, timing);
+                run(moment);
+            },
+            call, urgent_task,
+            [&] {
+                judge();
+                clean_up();
+            });
+    }
+}
+
 void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const Contender& urgent)
 {
     static constexpr Timing timings[] = {
-        {"started in a short interruption", Timing::starts_then, false},
-        {"started in a long interruption", Timing::starts_then, true},
-        {"started at the same time, short interruption", Timing::starts_with_slow, false},
-        {"started at the same time, long interruption", Timing::starts_with_slow, true},
-        {"started in a long interruption of the end", Timing::starts_as_slow_ends, true},
+        {"the other started in a short interruption", Timing::starts_then, false},
+        {"the other started in a long interruption", Timing::starts_then, true},
+        {"the other started at the same time, short interruption", Timing::starts_with_slow, false},
+        {"the other started at the same time, long interruption", Timing::starts_with_slow, true},
+        {"the other started in a long interruption of the end", Timing::starts_as_slow_ends, true},
     };
     slow_ = {&slow};
     urgent_ = {&urgent};
-    for (const Timing& timing : timings) {
-        if (timing.urgent == Timing::starts_as_slow_ends && !slow.ends_with_trigger)
-            continue;
-        for (const int moment : find_moments(contest, timing)) {
-            if (has_failed())
-                return;
-            SCOPED_TRACE(testing::Message() << slow.name << " in call " << moment << " by " << urgent.name
-                                            << ", " << timing.name);
-            bool state_changed = false;
-            plc.interrupt_sweep(
-                [&] {
-                    if (has_failed())
-                        return;
-                    begin_trial(contest, timing);
-                    run(moment);
-                },
-                [&] {
-                    const int state = slow.outputs().state;
-                    if (!has_failed())
-                        call(slow_);
-                    state_changed = slow.outputs().state != state;
-                },
-                [&] { interrupt(timing); },
-                [&](int step) {
-                    SCOPED_TRACE(testing::Message() << "step " << step);
-                    ++trials_;
-                    judge(contest, timing);
-                    clean_up();
-                });
-            missed_moments_ += !state_changed; // the last run is not interrupted
-            clean_up();
-        }
-    }
+    for (const Timing& timing : timings)
+        sweep_moments(
+            *blocks_, contest, timing, [&] { call(slow_); }, [&] { interrupt(timing); },
+            [&] { judge(contest, timing); });
 }
 
 void Machine::sweep(const Contest& contest)
 {
-    trials_ = missed_moments_ = 0;
+    trials_ = 0;
     run_alone(contest, contest.one);
     run_alone(contest, contest.other);
     sweep_one_way(contest, contest.one, contest.other);
     if (!contest.alike && !has_failed())
         sweep_one_way(contest, contest.other, contest.one);
     slow_ = urgent_ = {};
-    EXPECT_TRUE(trials_ > 0 || has_failed()) << "the library was not built for this";
-    std::printf("%s and %s: %d trials, %d changes of state missed\n", contest.one.name, contest.other.name,
-                trials_, missed_moments_);
+    std::printf("%s and %s: %d trials\n", contest.one.name, contest.other.name, trials_);
 }
 
 } // namespace sweep

@@ -14,10 +14,12 @@
 #include "bench/emulated_axis.h"
 #include "moves.h"
 #include "power_and_status.h"
+#include "steps.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -100,7 +102,7 @@ enum class Drive : uint8_t
     simulated
 };
 
-/// A controller with two drives, and with the motion library that can be interrupted.
+/// A controller with two drives, whose tasks can be interrupted.
 class Machine
 {
 public:
@@ -169,6 +171,9 @@ private:
     void forget_bookings();
     void bring_up(bool switched_off);
 
+    using Action = std::function<void()>;
+    void sweep_moments(Steps&, const Contest&, const Timing&, const Action& call, const Action& urgent_task,
+                       const Action& judge);
     void sweep_one_way(const Contest&, const Contender& slow, const Contender& urgent);
     std::set<int> find_moments(const Contest&, const Timing&);
     void run_alone(const Contest&, const Contender&);
@@ -181,13 +186,13 @@ private:
     std::string outputs() const;
 
     const Drive kind_;
+    std::optional<Steps> blocks_;
     MC_Power_typ power_{};
     MC_MoveVelocity_typ master_move_{};
     Runner slow_;
     Runner urgent_;
     size_t earlier_requests_ = 0;
     int trials_ = 0;
-    int missed_moments_ = 0; ///< the block took longer or shorter than when they were found
 };
 
 /// Returns the output by which a block says that it has done its job, or is doing it.

@@ -4,6 +4,7 @@
 
 #include "actions.h"
 #include "nc_object.h"
+#include "steps.h"
 
 using namespace bench;
 
@@ -14,7 +15,14 @@ namespace
 class InterruptSweep : public HomedAxis, public testing::WithParamInterface<int>
 {
 protected:
-    InterruptSweep() : HomedAxis({}, "DRX40_MC_steps") {}
+    void SetUp() override
+    {
+        HomedAxis::SetUp();
+        const void* module = plc.function<void>("DRX40_MC", MC_Power_typ::exported_name);
+        library.emplace("Test", std::vector{module});
+    }
+
+    std::optional<sweep::Steps> library;
 };
 
 TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
@@ -22,7 +30,7 @@ TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
     MC_MoveAbsolute_typ slow{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_MoveAbsolute_typ urgent = slow;
     float target = 100;
-    int steps = 0, urgent_won = 0;
+    int urgent_won = 0;
     const auto call_both = [&] {
         plc.call(urgent);
         plc.call(slow);
@@ -30,7 +38,7 @@ TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
     const auto ended = [](const MC_MoveAbsolute_typ& move) {
         return move.Done || move.CommandAborted || move.Error;
     };
-    plc.interrupt_sweep(
+    const int steps = library->interrupt(
         [&] {
             slow.Execute = urgent.Execute = false;
             call_both();
@@ -44,24 +52,21 @@ TEST_P(InterruptSweep, TwoMovesOfOneAxisNeverMixUp)
             }
         },
         [&] { plc.call(slow); }, [&] { plc.call(urgent); },
-        [&](int step) {
+        [&] {
             const bool both_ended = plc.run_until(
                 [&] {
                     call_both();
                     return ended(slow) && ended(urgent);
                 },
                 2s);
-            steps = step;
             urgent_won += urgent.Done;
             // One of the two reaches its own target; the other one knows that it was replaced.
-            ASSERT_TRUE(both_ended) << "step " << step;
-            ASSERT_FALSE(slow.Error || urgent.Error)
-                << "step " << step << ": " << slow.ErrorID << ", " << urgent.ErrorID;
-            ASSERT_NE(slow.Done, urgent.Done) << "step " << step;
+            ASSERT_TRUE(both_ended);
+            ASSERT_FALSE(slow.Error || urgent.Error) << slow.ErrorID << ", " << urgent.ErrorID;
+            ASSERT_NE(slow.Done, urgent.Done);
             const MC_MoveAbsolute_typ& winner = slow.Done ? slow : urgent;
-            ASSERT_NEAR(axis.status.position, winner.Position, 1) << "step " << step;
+            ASSERT_NEAR(axis.status.position, winner.Position, 1);
         });
-    EXPECT_GT(steps, 0) << "the library was not built for this";
     std::printf("%d steps, the urgent move won %d times\n", steps, urgent_won);
 }
 
@@ -80,8 +85,8 @@ TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
             },
             2s);
     };
-    int steps = 0, jog_won = 0;
-    plc.interrupt_sweep(
+    int jog_won = 0;
+    const int steps = library->interrupt(
         [&] {
             jog.Enable = jog.JogPositive = move.Execute = false;
             ASSERT_TRUE(run([&] { return axis.status.speed == 0 && !jog.Busy && !move.Busy; }));
@@ -94,19 +99,17 @@ TEST_P(InterruptSweep, JoggedAxisHasOneMaster)
             }
         },
         [&] { plc.call(jog); }, [&] { plc.call(move); },
-        [&](int step) {
+        [&] {
             const bool settled = run([&] { return jog.CommandAborted ? move.Done : move.CommandAborted; });
-            steps = step;
             jog_won += move.CommandAborted;
-            ASSERT_TRUE(settled) << "step " << step << " " << jog.ErrorID << " " << move.ErrorID;
-            ASSERT_FALSE(jog.Error || move.Error) << "step " << step;
+            ASSERT_TRUE(settled) << jog.ErrorID << " " << move.ErrorID;
+            ASSERT_FALSE(jog.Error || move.Error);
             if (jog.CommandAborted) {
-                ASSERT_NEAR(axis.status.position, move.Position, 1) << "step " << step;
+                ASSERT_NEAR(axis.status.position, move.Position, 1);
             }
             jog.JogPositive = false;
-            ASSERT_TRUE(run([&] { return axis.status.speed == 0 && !jog.Jogging; })) << "step " << step;
+            ASSERT_TRUE(run([&] { return axis.status.speed == 0 && !jog.Jogging; }));
         });
-    EXPECT_GT(steps, 0) << "the library was not built for this";
     std::printf("%d steps, the jog block won %d times\n", steps, jog_won);
 }
 
@@ -116,7 +119,6 @@ TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
     MC_MoveAbsolute_typ move{.Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000};
     MC_Stop_typ stop{.Axis = &axis, .Deceleration = 50'000};
     float target = 3000;
-    int steps = 0;
     const auto run = [&](auto condition, Usec limit) {
         return plc.run_until(
             [&] {
@@ -126,7 +128,7 @@ TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
             },
             limit);
     };
-    plc.interrupt_sweep(
+    library->interrupt(
         [&] {
             stop.Execute = move.Execute = false;
             ASSERT_TRUE(run([&] { return !stop.Busy && !move.Busy; }, 1s));
@@ -147,17 +149,14 @@ TEST_P(InterruptSweep, StoppedAxisStaysWhereItIs)
             }
             plc.release("Test");
         },
-        [&](int step) {
-            steps = step;
-            ASSERT_TRUE(run([&] { return stop.Done; }, 1s)) << "step " << step;
+        [&] {
+            ASSERT_TRUE(run([&] { return stop.Done; }, 1s));
             const int position = axis.status.position;
-            EXPECT_FALSE(run([&] { return axis.status.position != position; }, 100ms)) << "step " << step;
-            ASSERT_TRUE(stop.Done) << "step " << step;
-            ASSERT_TRUE(move.CommandAborted || move.ErrorID == 29207)
-                << "step " << step << " " << move.ErrorID;
-            ASSERT_EQ(axis.plcopen_state, plcopen_state::stopping) << "step " << step;
+            EXPECT_FALSE(run([&] { return axis.status.position != position; }, 100ms));
+            ASSERT_TRUE(stop.Done);
+            ASSERT_TRUE(move.CommandAborted || move.ErrorID == 29207) << move.ErrorID;
+            ASSERT_EQ(axis.plcopen_state, plcopen_state::stopping);
         });
-    EXPECT_GT(steps, 0) << "the library was not built for this";
 }
 
 /// The controller falls while `MC_Power` is about to switch it off.
@@ -167,7 +166,7 @@ TEST_P(InterruptSweep, AnErrorOutlastsBeingSwitchedOff)
     ASSERT_TRUE(plc.run_until([&] { return !power.Busy; }, 5s));
     MC_Power_typ slow{.Axis = &axis};
     nc_object* const object = axis.head.nc_object;
-    int steps = 0, errors = 0;
+    int errors = 0;
     bool error_shown = false;
     const auto run = [&](auto condition) {
         return plc.run_until(
@@ -177,7 +176,7 @@ TEST_P(InterruptSweep, AnErrorOutlastsBeingSwitchedOff)
             },
             5s);
     };
-    plc.interrupt_sweep(
+    const int steps = library->interrupt(
         [&] {
             slow.Enable = false;
             ASSERT_TRUE(run([&] { return !slow.Busy && !slow.Error; }));
@@ -198,14 +197,12 @@ TEST_P(InterruptSweep, AnErrorOutlastsBeingSwitchedOff)
             error_shown = axis.plcopen_state == plcopen_state::error_stop;
             plc.release("Test");
         },
-        [&](int step) {
-            steps = step;
+        [&] {
             errors += error_shown;
-            ASSERT_TRUE(run([&] { return !slow.Busy; })) << "step " << step;
+            ASSERT_TRUE(run([&] { return !slow.Busy; }));
             plc.run(5ms);
-            ASSERT_EQ(axis.plcopen_state == plcopen_state::error_stop, error_shown) << "step " << step;
+            ASSERT_EQ(axis.plcopen_state == plcopen_state::error_stop, error_shown);
         });
-    EXPECT_GT(steps, 0) << "the library was not built for this";
     std::printf("%d steps, an error in %d of them\n", steps, errors);
 }
 

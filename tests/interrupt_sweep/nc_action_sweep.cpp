@@ -1,7 +1,8 @@
-// A user task gives an NC action, and the NC cycle comes in between any two of its steps.
+// A user task gives an NC action, and the NC cycle comes in at any of its steps.
 
 #include "nc_manager/managed_drive.h"
 #include "parameter_ids.h"
+#include "steps.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +14,8 @@ namespace
 struct Interrupted : testing::Test
 {
     ManagedDrive drive;
-    int last_step = 0;
+    /// The manager is part of this program.
+    sweep::Steps steps{"Test", {reinterpret_cast<void*>(&ncaction_hw)}};
 
     Interrupted()
     {
@@ -26,60 +28,55 @@ struct Interrupted : testing::Test
         drive.cycle(5);
     }
 
-    ~Interrupted() override { EXPECT_GT(last_step, 20) << "the action was not interrupted everywhere"; }
-
-    void expect_rest(int step)
+    void expect_rest()
     {
-        last_step = step;
-        ASSERT_TRUE(drive.finish()) << "step " << step;
+        ASSERT_TRUE(drive.finish());
         drive.cycle(3);
         for (const nc_object& object : objects(drive.node)) {
-            ASSERT_EQ(object.command_lock | object.command_flags, 0) << "step " << step;
-            ASSERT_EQ(object.hprio_lock | object.hprio_flags, 0) << "step " << step;
+            ASSERT_EQ(object.command_lock | object.command_flags, 0);
+            ASSERT_EQ(object.hprio_lock | object.hprio_flags, 0);
         }
         const nc_status_block& status = drive.node.status[0];
-        ASSERT_EQ(status.active | status.started | status.start_pending | status.stop_requested, 0)
-            << "step " << step;
-        ASSERT_EQ(drive.axis().message.errors, 0)
-            << "step " << step << ": " << drive.axis().message.shown.number;
+        ASSERT_EQ(status.active | status.started | status.start_pending | status.stop_requested, 0);
+        ASSERT_EQ(drive.axis().message.errors, 0) << drive.axis().message.shown.number;
     }
 };
 
 TEST_F(Interrupted, AMoveByTheNcCycle)
 {
-    drive.plc.interrupt_sweep(
+    steps.interrupt(
         [&] {
             drive.status_word &= ~drive_status::MOVING;
             drive.cycle(3);
             drive.requests.clear();
         },
         [&] { EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted); }, [&] { drive.cycle(); },
-        [&](int step) {
-            expect_rest(step);
-            ASSERT_EQ(drive.par_ids(), std::vector<uint16_t>{parid::start_absolute_move}) << "step " << step;
-            ASSERT_EQ(drive.axis().movement.subject, ncBASIS_MOVE) << "step " << step;
+        [&] {
+            expect_rest();
+            ASSERT_EQ(drive.par_ids(), std::vector<uint16_t>{parid::start_absolute_move});
+            ASSERT_EQ(drive.axis().movement.subject, ncBASIS_MOVE);
         });
 }
 
 TEST_F(Interrupted, AStopByTheNcCycle)
 {
-    drive.plc.interrupt_sweep(
+    steps.interrupt(
         [&] {
             EXPECT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
             drive.cycle(2);
             drive.requests.clear();
         },
         [&] { EXPECT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted); }, [&] { drive.cycle(2); },
-        [&](int step) {
-            expect_rest(step);
-            ASSERT_EQ(drive.requests.back().par_id, parid::stop_movement) << "step " << step;
-            ASSERT_EQ(drive.axis().movement.subject, movement::none) << "step " << step;
+        [&] {
+            expect_rest();
+            ASSERT_EQ(drive.requests.back().par_id, parid::stop_movement);
+            ASSERT_EQ(drive.axis().movement.subject, movement::none);
         });
 }
 
 TEST_F(Interrupted, AMoveByAStop)
 {
-    drive.plc.interrupt_sweep(
+    steps.interrupt(
         [&] {
             drive.status_word &= ~drive_status::MOVING;
             drive.cycle(3);
@@ -89,13 +86,13 @@ TEST_F(Interrupted, AMoveByAStop)
             drive.act(ncMOVE, ncSTOP);
             drive.cycle();
         },
-        [&](int step) {
-            expect_rest(step);
+        [&] {
+            expect_rest();
             // Whichever came last decides; the manager shows what the drive does.
             const bool moves = drive.status_word & drive_status::MOVING;
-            ASSERT_EQ(drive.axis().movement.subject != movement::none, moves) << "step " << step;
+            ASSERT_EQ(drive.axis().movement.subject != movement::none, moves);
             drive.act(ncMOVE, ncSTOP);
-            expect_rest(step);
+            expect_rest();
         });
 }
 
@@ -106,20 +103,20 @@ TEST_F(Interrupted, AParameterListByTheNcCycle)
                                  {.par_id = parid::max_speed_negative, .shadow = &speed[1], .width = 4}};
     McObjParArray header{.length = sizeof entry, .entries = entry, .mode = par_list_mode::library_shadow};
     drive.axis().service.data_address = &header;
-    drive.plc.interrupt_sweep([&] { header.done = 0; },
-                              [&] { EXPECT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted); },
-                              [&] { drive.cycle(); },
-                              [&](int step) {
-                                  expect_rest(step);
-                                  ASSERT_EQ(header.done, 1) << "step " << step;
-                                  ASSERT_EQ(header.processed, 2u) << "step " << step;
-                              });
+    steps.interrupt([&] { header.done = 0; },
+                    [&] { EXPECT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted); },
+                    [&] { drive.cycle(); },
+                    [&] {
+                        expect_rest();
+                        ASSERT_EQ(header.done, 1);
+                        ASSERT_EQ(header.processed, 2u);
+                    });
 }
 
 TEST_F(Interrupted, ARestartOfTheNetworkByTheNcCycle)
 {
     // The cycle decides by the marks of the nodes which drives start again: they come before the request.
-    drive.plc.interrupt_sweep(
+    steps.interrupt(
         [&] {
             drive.manager.state = startup_state::running;
             drive.node.startup_lock = 0;
@@ -136,7 +133,22 @@ TEST_F(Interrupted, ARestartOfTheNetworkByTheNcCycle)
             EXPECT_EQ(drive.node.network_initialised, 0);
             EXPECT_EQ(drive.manager.restart_kind, startup_state::restart);
         },
-        [&](int step) { last_step = step; });
+        [] {});
+}
+
+TEST_F(Interrupted, AStartOfOneDriveByTheNcCycle)
+{
+    // The drive has been lost, so the cycle already looks for the request. It decides by the kind what the start does.
+    node_reinit& start = drive.node.reinit;
+    steps.interrupt(
+        [&] {
+            drive.manager.state = startup_state::running;
+            drive.node.startup_lock = 0;
+            start.request = 0;
+            start.action = ncINIT;
+        },
+        [&] { EXPECT_EQ(drive.act(ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted); },
+        [&] { EXPECT_TRUE(start.request == 0 || start.action == ncINIT_WITHOUT_DOWNLOAD); }, [] {});
 }
 
 } // namespace

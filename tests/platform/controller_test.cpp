@@ -97,26 +97,6 @@ TEST(Controller, CallsProgramsInTheirOrderAndRethrowsOnce)
     EXPECT_EQ(plc.clock().now(), 13ms);
 }
 
-TEST(Controller, FindsWhereAnotherTaskComesInBetweenTwoSteps)
-{
-    Controller plc;
-    plc.load({"sample_module"});
-    plc.start();
-    auto* enters = plc.function<bool(volatile uint8_t*)>("sample_module", "sample_enters");
-    volatile uint8_t inside = 0;
-    int entered = 0, steps = 0;
-    std::vector<int> faults;
-    plc.interrupt_sweep([&] { inside = 0, entered = 0; }, [&] { entered += enters(&inside); },
-                        [&] { entered += enters(&inside); },
-                        [&](int step) {
-                            steps = step;
-                            if (entered != 1)
-                                faults.push_back(step);
-                        });
-    EXPECT_EQ(faults, std::vector<int>{2});
-    EXPECT_GT(steps, 2);
-}
-
 TEST(Controller, SteersPlatformCalls)
 {
     Controller plc;

@@ -14,13 +14,13 @@
 class HomedAxis : public testing::Test
 {
 protected:
-    explicit HomedAxis(const bench::AxisOptions& options = {}, const char* motion_library = "DRX40_MC")
-        : axis(bench::emulated_axis(plc, "gAxis1", options)), motion_library_(motion_library)
+    explicit HomedAxis(const bench::AxisOptions& options = {})
+        : axis(bench::emulated_axis(plc, "gAxis1", options))
     {}
 
     void SetUp() override
     {
-        plc.load({"DRX40MAN", "DRX40PXC", motion_library_});
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
         plc.start();
         use(power);
         use(home);
@@ -79,7 +79,4 @@ protected:
     MC_Home_typ home{.Axis = &axis, .HomingMode = home_mode::direct};
     MC_MoveAbsolute_typ move{
         .Axis = &axis, .Position = 5000, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
-
-private:
-    const char* motion_library_;
 };
