@@ -15,6 +15,8 @@ namespace
 
 using namespace std::chrono_literals;
 
+constexpr const char* any_symbol = "platform_module_description"; ///< every module exports it
+constexpr const char* idle_task = "Drx40NcIdleTask";
 constexpr int most_cycles = 3000;
 constexpr int long_interruption = 60; ///< cycles at most
 constexpr int settling_cycles = 10;
@@ -65,8 +67,11 @@ Machine::Machine(Drive kind, const bench::AxisOptions& options)
     plc.program(1, [this] { call(urgent_); });
     plc.program(3, [this] { plc.call(power_); });
     EXPECT_TRUE(plc.run_until([&] { return axis.plcopen_state != 0 && master.plcopen_state != 0; }, 60s));
-    const void* library = plc.function<void>("DRX40_MC", MC_Power_typ::exported_name);
+    const void* library = plc.function<void>("DRX40_MC", any_symbol);
+    const void* manager = plc.function<void>("DRX40MAN", any_symbol);
     blocks_.emplace("Test", std::vector{library});
+    nc_cycle_.emplace("Cyclic #1", std::vector{library, manager});
+    idle_task_.emplace(idle_task, std::vector{manager});
 }
 
 Machine::~Machine() { plc.stop(); }
@@ -357,14 +362,60 @@ void Machine::sweep_one_way(const Contest& contest, const Contender& slow, const
             [&] { judge(contest, timing); });
 }
 
+void Machine::judge_alone(bool ended)
+{
+    const Contender& block = *slow_.block;
+    EXPECT_TRUE(until([&] { return ended ? is_idle(block) : block.arrived(); })) << outputs();
+    if (!ended && block.habits.check)
+        block.habits.check();
+}
+
+/// The NC task class need not be the most urgent one: then a block is called while the NC cycle stands between two steps.
+void Machine::sweep_nc_cycle(const Contest& contest, const Contender& block)
+{
+    slow_ = urgent_ = {&block};
+    const Action cycle = [&] { plc.cycles(1); };
+    const Action call_block = [&] { call(slow_); };
+    sweep_moments(*nc_cycle_, contest, {"in an interruption of the NC cycle", Timing::starts_then}, cycle,
+                  call_block, [&] { judge_alone(false); });
+    sweep_moments(*nc_cycle_, contest,
+                  {"of the end, in an interruption of the NC cycle", Timing::starts_as_slow_ends}, cycle,
+                  call_block, [&] { judge_alone(true); });
+}
+
+/// Whatever takes long is done for the block by the manager's idle task, and the NC cycle comes in between two steps of that.
+void Machine::sweep_idle_task(const Contest& contest, const Contender& block)
+{
+    if (has_failed())
+        return;
+    slow_ = urgent_ = {&block};
+    SCOPED_TRACE(testing::Message() << "the idle task, when it works for " << block.name);
+    trials_ += idle_task_->interrupt(
+        [&] {
+            begin_trial(contest, {"", Timing::starts_then});
+        },
+        [&] { judge_alone(false); },
+        [&] {
+            plc.hold(idle_task);
+            plc.cycles(1); // this task has woken up ahead of the cycle
+            plc.release(idle_task);
+        },
+        [&] { clean_up(); });
+}
+
 void Machine::sweep(const Contest& contest)
 {
     trials_ = 0;
     run_alone(contest, contest.one);
     run_alone(contest, contest.other);
-    sweep_one_way(contest, contest.one, contest.other);
-    if (!contest.alike && !has_failed())
-        sweep_one_way(contest, contest.other, contest.one);
+    const auto sweep_block = [&](const Contender& block, const Contender& rival) {
+        sweep_one_way(contest, block, rival);
+        sweep_nc_cycle(contest, block);
+        sweep_idle_task(contest, block);
+    };
+    sweep_block(contest.one, contest.other);
+    if (!contest.alike)
+        sweep_block(contest.other, contest.one);
     slow_ = urgent_ = {};
     std::printf("%s and %s: %d trials\n", contest.one.name, contest.other.name, trials_);
 }

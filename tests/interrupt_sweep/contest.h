@@ -8,6 +8,9 @@
 /// Each of the two is the slow block in turn. It is interrupted in every call of its start and of its end in which it
 /// changes its state, for one cycle or for many, by a block that has started with it or starts just then. After each trial
 /// the outcome is the expected one, both blocks come back to rest, no lock is held, and no axis moves in StandStill.
+///
+/// Then each of them alone comes in between any two steps of the NC cycle, and the NC cycle between any two steps of the
+/// idle task that works for it.
 #pragma once
 
 #include "bench/controller.h"
@@ -155,7 +158,7 @@ private:
             starts_then,
             starts_as_slow_ends
         } urgent;
-        bool long_wait;
+        bool long_wait = false;
     };
 
     struct Runner
@@ -175,6 +178,8 @@ private:
     void sweep_moments(Steps&, const Contest&, const Timing&, const Action& call, const Action& urgent_task,
                        const Action& judge);
     void sweep_one_way(const Contest&, const Contender& slow, const Contender& urgent);
+    void sweep_nc_cycle(const Contest&, const Contender&);
+    void sweep_idle_task(const Contest&, const Contender&);
     std::set<int> find_moments(const Contest&, const Timing&);
     void run_alone(const Contest&, const Contender&);
     void prepare(const Contest&);
@@ -182,11 +187,14 @@ private:
     void interrupt(const Timing&);
     bool has_outcome(const Contest&, const Timing&) const;
     void judge(const Contest&, const Timing&);
+    void judge_alone(bool ended);
     void clean_up();
     std::string outputs() const;
 
     const Drive kind_;
     std::optional<Steps> blocks_;
+    std::optional<Steps> nc_cycle_;
+    std::optional<Steps> idle_task_;
     MC_Power_typ power_{};
     MC_MoveVelocity_typ master_move_{};
     Runner slow_;
