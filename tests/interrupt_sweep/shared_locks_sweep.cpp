@@ -13,6 +13,7 @@
 #include "cyclic_moves.h"
 #include "digital_io.h"
 #include "drive_setup.h"
+#include "drive_state.h"
 #include "gears.h"
 #include "homing.h"
 #include "load_limits.h"
@@ -578,6 +579,23 @@ TEST(SharedLocks, ADirectionHasOneLoadLimit)
                    .other = {whole, {.check = is_on}},
                    .winners = Winners::one,
                    .refusals = {error::block_already_active}});
+}
+
+TEST(SharedLocks, ADriveIsStartedByOneBlockAtATime)
+{
+    Machine machine(Drive::simulated);
+    MC_KQ_NetworkInit_typ one{.Axis = &machine.axis, .Command = network_command::start};
+    MC_KQ_NetworkInit_typ other = one;
+    const Habits ends_with_start = {.check = [&] {
+        machine.run(2);
+        EXPECT_EQ(machine.axis.network.initialised, 1) << "done before the drive has started";
+    }};
+    machine.sweep({.one = {one, ends_with_start},
+                   .other = {other, ends_with_start},
+                   .winners = Winners::one_or_both,
+                   .refusals = {error::input_parameter_invalid},
+                   .alike = true,
+                   .switched_off = true});
 }
 
 TEST(SharedLocks, ADriveSetsItselfUpForOneBlockAtATime)

@@ -239,6 +239,8 @@ uint16_t restart_acknowledge(const action_call& call)
 
 void SetAxObjectUserStatus_NETPHASE_INIT_STARTED(drive_node& node)
 {
+    // The NC cycle copies the node's state to the axes, and need not be more urgent than the caller.
+    const CriticalSectionGuard guard(manager_of(node).global_data);
     node.net_phase = net_phase::requested;
     node.network_initialised = 0;
     node.node_ready = 0;

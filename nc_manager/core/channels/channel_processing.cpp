@@ -239,10 +239,9 @@ void TK_begin_channel(global_block& manager, drive_node& node, uint8_t channel)
     channel_record& record = node.channel_state[channel];
     if (!record.exists)
         return;
+    const CriticalSectionGuard guard(manager.global_data);
     show_network_state(node, channel);
     const bool status_changed = node.new_frame && take_frame(node, channel);
-
-    const CriticalSectionGuard guard(manager.global_data);
     run_commands(node, record);
     run_hprio_commands(node, record, node.slot[channel]);
 
