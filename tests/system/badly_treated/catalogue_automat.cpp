@@ -85,12 +85,17 @@ void add_writers(Catalogue& all, const std::shared_ptr<CamAutData_typ>& data)
                                          block.Attribute = event.Attribute;
                                          block.NextState = event.NextState;
                                      }});
-    all.add<MC_KQ_ResetAutPar_typ>({}, {.traits = ends, .choose_inputs = [&dice](auto& block) {
-                                            using namespace automat_select;
-                                            block.ResetSelect =
-                                                dice.of({reset_select(automat_select::all, common_part),
-                                                         reset_select(gear_state, none)});
-                                        }});
+    // A gear that has been reset is one to one in drive units, which may be too fast for the slave.
+    const bool may_reset_gear =
+        master.pace.top_speed * static_cast<float>(master.setup.units) <= all.slave.setup.speed_limit;
+    all.add<MC_KQ_ResetAutPar_typ>(
+        {}, {.traits = ends, .choose_inputs = [&dice, may_reset_gear](auto& block) {
+                 using namespace automat_select;
+                 block.ResetSelect = may_reset_gear
+                                         ? dice.of({reset_select(gear_state, none),
+                                                    reset_select(automat_select::all, common_part)})
+                                         : reset_select(none, common_part);
+             }});
 }
 
 } // namespace
