@@ -21,8 +21,11 @@ bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, aut::Common<uint16_t>
                 uint8_t reset_mark, ParameterList& list)
 {
     uint16_t index = 0;
-    if (DfxFind(nullptr, slave, owner, static_cast<uint16_t>(DriveBlockKind::mpgen), 1, index) != 0)
+    constexpr auto generator = static_cast<uint16_t>(DriveBlockKind::mpgen);
+    if (DfxFind(nullptr, slave, owner, generator, 1, index) != 0)
         return false;
+    if (object_of(slave).mcMod->dfx[generator - 1].created[index] == 0)
+        return false; // the drive would refuse the whole list
     if (kind > last_passing_kind && reset_mark != 1)
         return false;
     const auto instance = static_cast<uint8_t>(drive_block::first_library_instance + index);

@@ -114,6 +114,8 @@ TEST_F(AutomatLists, AShiftIsResetUnlessItsBlockKeepsIt)
 
     uint16_t index = 0;
     ASSERT_EQ(DfxAlloc(nullptr, &axis, fb_id::MC_KQ_Phasing, 14, 1, index), 0);
+    EXPECT_EQ(sent(start), Entries{}) << "the drive has refused to make the generator";
+    object.mcMod->dfx[14 - 1].created[index] = 1;
     const Entries reset = {{0x8C07, 0}, {0x8C0F, 0}};
     EXPECT_EQ(sent(start), reset);
     EXPECT_EQ(object.coupling.phaseShiftResetDone, 1);
