@@ -69,6 +69,17 @@ inline constexpr uint8_t quickstop = 1;
 inline constexpr uint8_t deceleration = 2; ///< nc_axis_record.stop_decel
 } // namespace stop_mode
 
+/// `nc_axis_record::homing_request`: a homing counts when the drive has reported it and its results have been read.
+namespace homing_request
+{
+inline constexpr uint8_t none = 0;
+inline constexpr uint8_t results_wanted = 1;
+inline constexpr uint8_t reading = 2;
+inline constexpr uint8_t accepted = 10;
+inline constexpr uint8_t running = 20;
+inline constexpr uint8_t not_started = 30; ///< the last one; the axis may still have an earlier home position
+} // namespace homing_request
+
 /// The values of nc_transfer.kind.
 namespace transfer_kind
 {
@@ -118,7 +129,7 @@ struct nc_axis_record
     uint16_t sent_speed_override; ///< as last written to the drive
     uint16_t sent_accel_override; ///< as last written to the drive
     uint16_t override_countdown;  ///< cycles to the next comparison
-    uint8_t homing_request;       ///< 0 none, 10 accepted, 20 runs, 1 results to be read, 2 reading
+    uint8_t homing_request;       ///< see homing_request
     uint8_t sent_controller_mode; ///< as last written to the drive; starts as 1
     uint32_t general_status;      ///< last seen, see general_status
     uint8_t error_reading_off;    ///< the manager does not read errors from the drive

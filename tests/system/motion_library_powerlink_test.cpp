@@ -108,6 +108,21 @@ TEST_F(BlocksOnPowerlink, IsSwitchedOnAndOff)
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
 }
 
+TEST_F(BlocksOnPowerlink, HomedAxisThatIsNotHomedAgainGivesAnError)
+{
+    home_axis();
+    plc.run(10ms);
+    drive.refuse(parid::start_homing, 1002, 0, 1);
+    home.Position = 500;
+    home.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return home.Done || home.Error; }, 10s));
+    EXPECT_EQ(home.ErrorID, 29214);
+    home.Execute = false;
+    reset.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 10s)) << reset.ErrorID;
+    home_axis();
+}
+
 TEST_F(BlocksOnPowerlink, MovementEndsWithItsDriveAndStartsAgainAfterAReset)
 {
     home_axis();

@@ -159,7 +159,8 @@ Step wait_for_status(Home& home)
     if ((home.block.StatusData & general_status::HOMING_ACTIVE) != 0)
         return home.go(reading_status, Step::wait);
     const nc_object& nc = *axis.head.nc_object;
-    if ((nc.module->channel[nc.channel].status_block->status_word & drive_status::HOMED) == 0)
+    if (nc.axis_record->homing_request == homing_request::not_started ||
+        (nc.module->channel[nc.channel].status_block->status_word & drive_status::HOMED) == 0)
         return homing_failed(home, lock);
     return axis.homing.homed == 1 ? home.go(settling) : home.go(reading_status, Step::wait);
 }

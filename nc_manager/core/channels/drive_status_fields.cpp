@@ -30,7 +30,7 @@ void follow_homing(const nc_object& object, uint32_t word)
     uint8_t& request = object.axis_record->homing_request;
     if (!has(word, drive_status::HOMED))
         homing.homed = 0;
-    else if (request == homing_request::none)
+    else if (request == homing_request::none || request == homing_request::not_started)
         homing.homed = 1;
     else if (request == homing_request::running)
         request = homing_request::results_wanted;

@@ -15,16 +15,6 @@
 namespace nc_manager
 {
 
-/// `nc_axis_record::homing_request`: a homing counts when the drive has reported it and its results have been read.
-namespace homing_request
-{
-inline constexpr uint8_t none = 0;
-inline constexpr uint8_t results_wanted = 1;
-inline constexpr uint8_t reading = 2;
-inline constexpr uint8_t accepted = 10;
-inline constexpr uint8_t running = 20;
-} // namespace homing_request
-
 /// What a command returns from each call.
 enum progress : uint8_t
 {

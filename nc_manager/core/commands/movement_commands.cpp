@@ -38,7 +38,7 @@ void hand_over_to_drive(nc_status_block& status, uint8_t object_bit)
 progress give_up_start(drive_node& node, nc_object& object)
 {
     if (is_homing(object))
-        object.axis_record->homing_request = homing_request::none;
+        object.axis_record->homing_request = homing_request::not_started;
     nc_status_block& status = status_of(node, object);
     if (!(status.stop_requested & object.object_bit))
         restore_movement(object);
