@@ -6,6 +6,7 @@
 #include "frame/unit_conversion.h"
 #include "single_axis/moves/move_target.h"
 #include "single_axis/moves/movement_entries.h"
+#include "single_axis/moves/own_halt.h"
 
 #include "function_block_ids.h"
 #include "moves.h"
@@ -348,6 +349,8 @@ void note_command(Jog& jog)
 
 Step wait_for_halt(Jog& jog)
 {
+    if (jog.commands() && !stop_if_halt_is_refused(jog.axis(), jog.fb_id()))
+        return Step::wait;
     switch (jog.take_answer()) {
     case ListAnswer::pending: return Step::wait;
     case ListAnswer::refused: return jog.lost_axis();

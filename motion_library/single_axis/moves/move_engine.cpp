@@ -7,6 +7,7 @@
 #include "single_axis/moves/move_list.h"
 #include "single_axis/moves/move_target.h"
 #include "single_axis/moves/movement_entries.h"
+#include "single_axis/moves/own_halt.h"
 
 #include "function_block_ids.h"
 #include "parameter_ids.h"
@@ -188,11 +189,13 @@ void note_command(Move& move)
     }
 }
 
-/// A halt that the drive refuses, because the axis stands, is watched like any other.
+/// A halt that the drive refuses because the axis stands is watched like any other. One that moves is being stopped.
 Step list_failed(Move& move)
 {
     if (move.kind.way != Way::halt)
         return move.fail(error::input_parameter_invalid);
+    if (move.axis().movement.subject == ncMOVE_STOP)
+        return move.fail(error::drive_error);
     move.object().plcopen.CommandedVelocity = 0;
     if (AxisLock lock(&move.axis()); lock)
         move.confirm(lock, move.kind.axis_state());
@@ -201,6 +204,9 @@ Step list_failed(Move& move)
 
 Step wait_for_list(Move& move)
 {
+    if (move.kind.way == Way::halt && move.claimed() &&
+        !stop_if_halt_is_refused(move.axis(), move.kind.fb_id))
+        return Step::wait;
     switch (move.take_start_answer(move.kind.axis_state(), true)) {
     case StartAnswer::pending: return Step::wait;
     case StartAnswer::list_error: return list_failed(move);

@@ -77,6 +77,27 @@ TEST_F(RunningDrive, StopsQuicklyWhenItRefusesTheStop)
     EXPECT_EQ(axis.controller.on, 0);
 }
 
+TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
+{
+    MC_Halt_typ halt{.Axis = &axis, .Deceleration = 2000, .Execute = true};
+    MC_KQ_JogVelocity_typ jog{.Axis = &axis, .Velocity = 1000, .Acceleration = 2000, .Deceleration = 2000};
+    const int program = plc.program(2, [&] {
+        plc.call(halt);
+        plc.call(jog);
+    });
+    drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);
+    EXPECT_TRUE(plc.run_until([&] { return halt.Error && !moves(axis); }, 1s));
+    EXPECT_EQ(halt.ErrorID, error::drive_error);
+
+    plc.run(50ms);
+    jog.Enable = jog.JogPositive = true;
+    ASSERT_TRUE(plc.run_until([&] { return jog.Jogging && moves(axis); }, 1s)) << jog.ErrorID;
+    drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);
+    jog.JogPositive = false;
+    EXPECT_TRUE(plc.run_until([&] { return jog.Error && !moves(axis); }, 1s)) << jog.ErrorID;
+    plc.end_program(program);
+}
+
 TEST_F(RunningDrive, StopEndsOnAnAxisThatNobodyHasSwitchedOnSinceItWasLost)
 {
     drive.faults.lost_frames = 100;
