@@ -319,13 +319,25 @@ Step stop(Call& call, Block& block)
     return sent ? call.go(restoring, Step::wait) : Step::wait;
 }
 
+/// The drive may refuse the stop of an axis that it runs.
+void stop_quickly_if_refused(Call& call, Block& block)
+{
+    if (!call.commands() || block.DeferredError == error::drive_error || !stop_is_refused(call.axis()))
+        return;
+    const AxisLock lock(&call.axis());
+    if (lock && stop_axis(lock, call.axis(), quickstop(call.axis()), call.fb_id()))
+        block.DeferredError = error::drive_error;
+}
+
 /// The movement of another block does not wait for its position controller.
 Step restore(Call& call, Block& block)
 {
     const McObj& object = call.object();
     const bool slows_down = call.commands() || is_stopped(object);
-    if (slows_down && object.axisState != state_homing && call.axis().movement.subject != movement::none)
+    if (slows_down && object.axisState != state_homing && call.axis().movement.subject != movement::none) {
+        stop_quickly_if_refused(call, block);
         return Step::wait;
+    }
     const bool has_axis = call.commands() && object.axisState == state_velocity_control;
     if (block.Enable && has_axis && !call.halts_for_error()) {
         block.EnableFell = false; // the stop has served the fall

@@ -144,6 +144,17 @@ TEST_F(VelocityControl, ARefusedStartPutsTheDriveBack)
     EXPECT_EQ(execute(MC_Stop_typ{}), 0);
 }
 
+TEST_F(VelocityControl, AnAxisWhoseStopIsRefusedIsSwitchedOff)
+{
+    ASSERT_EQ(enable(block), 0);
+    drive.refuse(parid::stop_with_deceleration, value_refused, 0, 1);
+    block.Enable = false;
+    ASSERT_TRUE(until([&] { return !block.Busy; }));
+    EXPECT_EQ(block.ErrorID, error::drive_error);
+    EXPECT_FALSE(moves());
+    expect_restored();
+}
+
 TEST_F(VelocityControl, EnabledAgainDuringItsStopItStartsWithoutSavingItsOwnValues)
 {
     axis.encoder.count_direction = 255;
