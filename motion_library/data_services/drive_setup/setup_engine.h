@@ -258,6 +258,8 @@ private:
 
     Step wait_for_controller()
     {
+        if (axis().head.nc_object->axis_record->command_error != 0)
+            return fail(error::setup_failed); // the function goes on
         switch (course()) {
         case Course::runs:
         case Course::stopping: return Step::wait;

@@ -99,6 +99,7 @@ void write_failed(const drive_node& node, nc_object& object)
 {
     switch (object.command_state) {
     case command_state::simulation:
+    case command_state::end_autotuning:
     case command_state::trigger_stop: report_command_error(node, object); break;
     case command_state::error_reaction: axis_structure(object).error_reaction.error = 1; break;
     case command_state::write_override: object.axis_record->override_refused = 1; break;

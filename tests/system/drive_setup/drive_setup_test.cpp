@@ -338,6 +338,8 @@ TEST_F(SetupOfADrive, OnlySomeControllerFunctionsRunOnAPoweredAxis)
     EXPECT_EQ(execute(plc, home), 0) << "the lock is free again";
 
     tuning.Command = setup_command::stop_controller_function;
+    drive.refuse(parid::identification_command, 2, 0, 1);
+    EXPECT_EQ(execute(plc, tuning), 29299);
     EXPECT_EQ(execute(plc, tuning), 0);
     EXPECT_TRUE(tuning.Done);
     EXPECT_EQ(axis.setup.active, 0);
