@@ -154,7 +154,8 @@ struct MC_MoveVelocity_typ
 MOTION_BLOCK(MC_MoveVelocity);
 
 /// Stops an axis; another movement may take over meanwhile. It also ends a coupling or torque control. A `Deceleration`
-/// of 0, or one above the axis's limit, is that limit.
+/// of 0, or one above the axis's limit, is that limit. An axis that goes on because its drive refuses the halt is stopped, and
+/// the block shows 29226.
 struct MC_Halt_typ
 {
     static constexpr auto exported_name = "MC_Halt";

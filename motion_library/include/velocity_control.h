@@ -18,7 +18,8 @@ inline constexpr uint8_t coefficient_c1 = 40; ///< C0 is not used
 /// **`MC_Stop` and all moves are refused while the block has the axis**; `MC_Power` aborts it. When `Enable` falls, and
 /// before every error, the block stops the axis and gives the drive its gains, prediction time and encoder back; the
 /// third filter is left switched off. After a lost connection the library does so when the drive is back. An `Enable` that
-/// comes back during the stop starts the axis again, with the same `Mode`, `Acceleration` and `Deceleration`.
+/// comes back during the stop starts the axis again, with the same `Mode`, `Acceleration` and `Deceleration`. An axis whose
+/// drive refuses the stop is switched off.
 struct MC_KQ_VelocityControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_VelocityControl";
