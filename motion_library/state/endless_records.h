@@ -27,6 +27,14 @@ struct EncoderData
     uint32_t reserved;
 };
 
+/// What `MC_Home` has done to the position of an axis since the begin hook took it last.
+enum NewPosition : uint8_t
+{
+    homing_begun = 1, ///< the record still has the position before
+    homing_ended = 2,
+    restored_from_record = 3
+};
+
 /// What the library keeps in order to follow the encoder of an axis beyond its counting range.
 struct AxisEndlessPosition
 {
@@ -35,6 +43,7 @@ struct AxisEndlessPosition
     uint8_t endlessRecordValid;
     uint8_t rangeBeyondDint; ///< the range in drive units does not fit a DINT
     uint8_t homedByFb;       ///< a homing has ended, and the begin hook has not taken its position yet
+    uint8_t newPosition;     ///< `NewPosition` or 0
     uint8_t periodsMoved;    ///< the periods of the axis lie elsewhere, and the record has not followed yet
     int32_t rangeInt;        ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
     uint32_t rangeFrac;

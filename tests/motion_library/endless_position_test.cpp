@@ -3,6 +3,8 @@
 #include "library_test.h"
 #include "single_axis/homing/drive_encoder_position.h"
 
+#include "error_numbers.h"
+
 #include <cmath>
 
 using namespace motion_library;
@@ -81,16 +83,24 @@ public:
         EXPECT_TRUE(init.Done) << init.ErrorID;
     }
 
-    /// Returns 0 or the error.
-    uint16_t home(uint8_t mode, float position = 0)
+    /// Returns 0 or the error. `MC_Stop` comes in the call `stopped`.
+    uint16_t home(uint8_t mode, float position = 0, int stopped = -1)
     {
         MC_Home_typ block = {.Axis = &axis, .Position = position, .HomingMode = mode, .Execute = true};
-        for (int i = 0; i < 50 && !block.Done && !block.Error; ++i) {
+        MC_Stop_typ stop = {.Axis = &axis};
+        for (int i = 0; i < 50 && !block.Done && !block.Error && !block.CommandAborted; ++i) {
             MC_Home(&block);
+            stop.Execute = i >= stopped && stopped >= 0;
+            MC_Stop(&stop);
             follow();
             manager.cycle();
         }
-        EXPECT_TRUE(block.Done || block.Error);
+        EXPECT_TRUE(block.Done || block.Error || block.CommandAborted);
+        stop.Execute = false;
+        for (int i = 0; i < 5; ++i) {
+            MC_Stop(&stop);
+            manager.cycle();
+        }
         return block.ErrorID;
     }
 
@@ -185,6 +195,36 @@ INSTANTIATE_TEST_SUITE_P(
                     Machine{"linear_large", 0, {4096, 1'000'000, 1}, 0.99, 0.002, 0.02},
                     Machine{"periodic_large", 1'000'000, {4096, 1'000'000, 1}, 0.99, 0.6, 0.2}),
     [](const auto& info) { return std::string(info.param.name); });
+
+/// A stop may come at any moment of a homing. The next day the axis is where it said it was, or it has to be homed.
+TEST(EndlessPosition, IsNeverThatBeforeAStoppedHoming)
+{
+    constexpr uint32_t period = 3600;
+    for (const uint8_t mode : {home_mode::direct, home_mode::restore}) {
+        for (int moment = 0; moment < 20; ++moment) {
+            SCOPED_TRACE(std::to_string(mode) + " stopped in call " + std::to_string(moment));
+            Drive drive{64, 1000, 3};
+            EndlessPosition_typ record = {};
+            int32_t shown = -1;
+            {
+                PoweredAxis axis(drive, record, period);
+                ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
+                ASSERT_EQ(axis.home(home_mode::set_position, 1000), 0);
+                axis.home(mode, 700, moment);
+                axis.move(100'000, 900);
+                if (axis.object.initState == init_position_valid)
+                    shown = axis.object.modulo.inside;
+            }
+            PoweredAxis axis(drive, record, period);
+            if (const uint16_t error = axis.home(home_mode::restore)) {
+                EXPECT_EQ(error, error::permanent_variable_invalid);
+                EXPECT_EQ(mode, home_mode::direct);
+            } else if (shown != -1) {
+                EXPECT_NEAR(axis.object.modulo.inside, shown, 3);
+            }
+        }
+    }
+}
 
 TEST(DriveEncoderPosition, BothEndsOfTheRangeBelongToIt)
 {

@@ -3,6 +3,7 @@
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
 #include "single_axis/homing/endless_position.h"
+#include "single_axis/homing/position_restore.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace motion_library
 {
@@ -146,10 +148,17 @@ bool parameter_written(McObj& object, const DRX40AXIS_typ& axis, uint16_t error)
     return false;
 }
 
-/// The record of the user program gives the position back when the axis is homed.
-bool position_is_restored(const McObj& object, const DRX40AXIS_typ& axis)
+/// An axis that was only away for a moment has its position still. Otherwise its periods begin at 0, and so does its record:
+/// a homing that did not come to its end has not written that.
+void take_new_position(McObj& object, const DRX40AXIS_typ& axis)
 {
-    return object.endless.endlessRecordValid != 0 && has_encoder(axis);
+    const uint8_t position = std::exchange(object.endless.newPosition, uint8_t{0});
+    if (position != 0)
+        ModuloInit(object.modulo, axis.status.position);
+    if (position == restored_from_record)
+        follow_restored_position(object);
+    else if (position == homing_begun && has_encoder(axis))
+        forget_encoder(object);
 }
 
 void position_settled(McObj& object)
@@ -175,8 +184,7 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
 
     const bool homed = axis.homing.homed == 1 && object.axisState != state_homing;
     if (object.endless.homedByFb != 0) {
-        if (!position_is_restored(object, axis))
-            ModuloInit(object.modulo, actual);
+        take_new_position(object, axis);
     } else if (homed && object.endless.endlessRecordAddress == nullptr) {
         ModuloInit(object.modulo, actual);
     } else {
@@ -233,7 +241,8 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)
 {
     follow_axis(object, axis);
-    if (axis.homing.homed == 1 && object.axisState != state_homing) {
+    const bool is_homed_anew = object.axisState == state_homing || object.endless.newPosition != 0;
+    if (axis.homing.homed == 1 && !is_homed_anew) {
         Modulo(object.modulo, axis.status.position);
         refresh_endless_position(object);
     } else {

@@ -25,9 +25,7 @@ void follow_periods(McObj& object)
     const bool was_periodic = endless.period != 0;
     relate_to_period(object, endless.scaleDen);
     if (was_periodic != (endless.period != 0)) {
-        // The record would mean something else now, so the axis has to be homed.
-        *endless.endlessRecordAddress = {};
-        forget_encoder(object);
+        forget_encoder(object); // the record would mean something else now
     } else if (was_periodic) {
         endless.phaseInt = 0;
         endless.phaseFrac = 0;
@@ -115,8 +113,11 @@ void store_record(McObj& object)
 
 void forget_encoder(McObj& object)
 {
-    object.endless.endlessRecordValid = 0;
-    object.endless.scaleDen = 0;
+    AxisEndlessPosition& endless = object.endless;
+    if (endless.endlessRecordAddress != nullptr)
+        *endless.endlessRecordAddress = {};
+    endless.endlessRecordValid = 0;
+    endless.scaleDen = 0;
 }
 
 void refresh_endless_position(McObj& object)

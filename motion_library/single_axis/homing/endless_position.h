@@ -23,7 +23,7 @@ bool load_record(McObj&);
 /// Writes the position into the registered record.
 void store_record(McObj&);
 
-/// Forgets the encoder: the registered record gets no new positions until the next homing.
+/// Forgets the encoder and empties the registered record: the axis has to be homed before a position can be restored.
 void forget_encoder(McObj&);
 
 /// Runs one cycle of a homed axis: it updates its endless position and, when a record is registered, the record.

@@ -16,7 +16,8 @@ namespace motion_library
 Step end_homing(Home& home, const AxisLock& lock)
 {
     home.leave_homing(lock);
-    home.object().endless.homedByFb = 1;
+    home.object().endless.newPosition = homing_ended;
+    publish(home.object().endless.homedByFb, 1);
     home.release_command();
     return home.go(done_state);
 }
@@ -109,6 +110,7 @@ Step start(Home& home)
     const uint16_t action = as_it_is ? start_as_it_is : ncSTART;
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
+    home.object().endless.newPosition = homing_begun;
     home.take_command(locks);
     return home.go(homing);
 }
@@ -122,7 +124,7 @@ Step watch(Home& home)
         return Step::wait;
     if (is_real(axis))
         return home.go(reading_status);
-    return homed ? home.go(settling) : home.failed(error::homing_not_possible);
+    return homed ? home.go(settling) : home.fail(error::homing_not_possible);
 }
 
 Step read_status(Home& home)
@@ -241,10 +243,8 @@ Step run_home(Home& home)
         return home.go(idle_state);
     if (needs_command(state) && !home.commands())
         return home.aborted();
-    if (state > selecting_mode && !home.ready(check::axis_unchanged)) {
-        home.give_up_record(state);
+    if (state > selecting_mode && !home.ready(check::axis_unchanged))
         return Step::wait;
-    }
     switch (state) {
     case idle_state: return begin(home);
     case initialising: return initialise(home);

@@ -11,17 +11,6 @@
 namespace motion_library
 {
 
-namespace
-{
-
-Step prepare_restore(Home& home)
-{
-    home.object().endless.lastRefOffset = restore_offset(home.object());
-    return home.go(restoring);
-}
-
-} // namespace
-
 Step select_encoder(Home& home)
 {
     constexpr uint16_t of_position_controller = 0;
@@ -42,7 +31,7 @@ Step wait_for_selection(Home& home)
     switch (list_answer(&home.axis())) {
     case ListAnswer::pending: return Step::wait;
     case ListAnswer::done: return home.go(reading_encoder);
-    default: return home.failed(error::parameter_list_failed);
+    default: return home.fail(error::parameter_list_failed);
     }
 }
 
@@ -79,13 +68,13 @@ Step wait_for_encoder(Home& home)
     if (answer == ListAnswer::pending)
         return Step::wait;
     if (answer != ListAnswer::done)
-        return home.failed(error::drive_error);
+        return home.fail(error::drive_error);
     home.release_list();
     McObj& object = home.object();
     if (!scale_encoder(object))
-        return home.failed(error::homing_not_possible);
+        return home.fail(error::homing_not_possible);
     if (home.restores())
-        return prepare_restore(home);
+        return home.go(restoring);
     begin_record(object);
     return end_homing(home, lock);
 }
@@ -102,7 +91,7 @@ Step begin_restore(Home& home)
     if (!load_record(home.object()))
         return home.fail(error::permanent_variable_invalid);
     home.take_command(locks);
-    return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
+    return has_encoder(home.axis()) ? home.go(selecting_encoder) : home.go(restoring);
 }
 
 /// The encoder itself knows the position, all but the offset. An axis without one is put there.
@@ -115,21 +104,24 @@ Step restore(Home& home)
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
-    axis.homing.position = home.object().endless.lastRefOffset;
+    McObj& object = home.object();
+    axis.homing.position = object.endless.lastRefOffset = restore_offset(object);
     set_homing_method(axis, has_encoder(axis) ? homing_mode::absolute_encoder : homing_mode::direct);
-    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
+    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted) {
+        load_record(object); // as if nothing had happened
         return Step::wait;
+    }
+    object.endless.newPosition = restored_from_record;
     return home.go(homing);
 }
 
 /// The begin hook has to see the restored position before anybody relies on it.
 Step hand_over_record(Home& home, const AxisLock& lock)
 {
-    McObj& object = home.object();
-    follow_restored_position(object);
+    AxisEndlessPosition& endless = home.object().endless;
     home.leave_homing(lock);
-    object.endless.endlessRefreshed = 0;
-    object.endless.homedByFb = 1;
+    endless.endlessRefreshed = 0;
+    endless.homedByFb = 1;
     return home.go(waiting_for_record, Step::wait);
 }
 

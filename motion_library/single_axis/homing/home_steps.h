@@ -59,18 +59,10 @@ struct Home : BlockCall<MC_Home_typ>
     /// The begin hook follows the position of an axis that is homed, however the block ends.
     Step aborted()
     {
-        give_up_record(block.State);
         if (axis().homing.homed == 1)
             object().endless.homedByFb = 1;
         report(MC_TRC_FB_INFO);
         return go(aborted_state);
-    }
-
-    /// An axis that is still being homed stays in Homing until the begin hook sees it stand.
-    Step failed(uint16_t error)
-    {
-        give_up_record(block.State);
-        return fail(error);
     }
 
     /// Returns whether something else has happened to the axis; `step` then says how the block ends.
@@ -80,7 +72,7 @@ struct Home : BlockCall<MC_Home_typ>
         if (state == state_stopping)
             step = aborted();
         else if (state == state_error_stop)
-            step = failed(error::homing_not_possible);
+            step = fail(error::homing_not_possible);
         return state == state_stopping || state == state_error_stop;
     }
 
@@ -90,14 +82,6 @@ struct Home : BlockCall<MC_Home_typ>
         const Followers followers = followers_of(axis());
         step = followers == Followers::present ? fail(error::movement_not_allowed) : Step::wait;
         return followers == Followers::none;
-    }
-
-    /// Gives up the record of an axis that is homed, but whose encoder can't be read: the record gets no new positions.
-    void give_up_record(uint8_t state)
-    {
-        const bool at_encoder = state >= selecting_encoder && state <= waiting_for_encoder;
-        if (at_encoder && !restores())
-            forget_encoder(object());
     }
 };
 

@@ -94,8 +94,6 @@ bool scale_encoder(McObj& object)
     endless.rangeFrac = static_cast<uint32_t>(range % denominator);
     endless.scaleNum = numerator;
     relate_to_period(object, denominator);
-    if (period != 0)
-        object.modulo.base = split_position(axis_of(object).status.position, period).base;
     const uint64_t half = (period != 0 ? static_cast<uint32_t>(endless.rangeInt) : units) / 2;
     endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
     endless.scaleDen = denominator;
