@@ -80,6 +80,8 @@ enum InitState : uint16_t
     init_message_mode_answer = 7,
     init_period = 8,
     init_period_answer = 9,
+    init_period_offset = 10,
+    init_period_offset_answer = 11,
     init_ignore_limits = 15,
     init_ignore_limits_answer = 16,
     init_position_open = 18,  ///< blocks may use the axis; its position is not settled

@@ -34,6 +34,14 @@ void ModuloInit(ModuloRecord& record, int32_t drive_position)
     record.inside = start.inside;
 }
 
+void ModuloFind(ModuloRecord& record, int32_t drive_position)
+{
+    record.actual = drive_position;
+    const PeriodicPosition now = position_of(record);
+    record.base = now.base;
+    record.inside = now.inside;
+}
+
 void Modulo(ModuloRecord& record, int32_t drive_position)
 {
     int32_t inside = drive_position;

@@ -31,6 +31,8 @@ void set_period_and_units(ModuloRecord&, uint32_t period, uint32_t units);
 
 /// Starts again from a position of the drive, with periods that begin at its position 0.
 void ModuloInit(ModuloRecord&, int32_t drive_position);
+/// Finds the drive where it is now, however far it has moved. The periods stay where they lie.
+void ModuloFind(ModuloRecord&, int32_t drive_position);
 /// Follows the drive to its new position, by one period at most.
 void Modulo(ModuloRecord&, int32_t drive_position);
 /// Lays the periods so that the drive's position `actual` lies at the place `inside` from now on.

@@ -76,7 +76,8 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
     if (object.restartSeen != 0)
         forget_axis_values(object);
-    ModuloInit(object.modulo, axis.status.position);
+    const bool keeps_position = axis.homing.homed == 1 && object.endless.newPosition == 0;
+    (keeps_position ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
     object.parArray.header.processed = 1; // the list is free
     object.initState = init_acknowledge_restart;
 }
@@ -291,6 +292,17 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
             write_parameter(object, axis, Slot::period, object.modulo.period);
         break;
     case init_period_answer:
+        if (parameter_written(object, axis, error::initialization_failed))
+            object.initState = init_period_offset;
+        break;
+    case init_period_offset:
+        // The drive has just laid its periods from 0 on, but the position of the axis may have been set.
+        if (object.modulo.base % static_cast<int32_t>(object.modulo.period) == 0)
+            object.initState = init_ignore_limits;
+        else
+            write_parameter(object, axis, Slot::period_offset, static_cast<uint32_t>(object.modulo.base));
+        break;
+    case init_period_offset_answer:
         if (parameter_written(object, axis, error::initialization_failed))
             object.initState = init_ignore_limits;
         break;

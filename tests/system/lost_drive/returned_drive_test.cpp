@@ -9,6 +9,7 @@
 #include "homing.h"
 #include "moves.h"
 #include "parameter_ids.h"
+#include "parameter_lists.h"
 #include "power_and_status.h"
 
 #include <gtest/gtest.h>
@@ -121,6 +122,28 @@ TEST_F(ReturnedDrive, AnEventNoLongerStartsAMovement)
     EXPECT_EQ(event_move.ErrorID, error::connection_lost);
     plc.run(20ms);
     EXPECT_EQ(drive.get<uint16_t>(parid::basis_movements_event_start_mode), 0);
+}
+
+TEST_F(ReturnedDrive, AnAxisIsWhereItWasSet)
+{
+    MC_KQ_InitModPos_typ period{.Axis = &axis, .Period = 3600};
+    MC_Home_typ set{.Axis = &axis, .Position = 2000, .HomingMode = home_mode::set_position};
+    MC_ReadActualPosition_typ actual{.Axis = &axis};
+    use(period);
+    use(set);
+    use(actual);
+    period.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return period.Done; }, 1s)) << period.ErrorID;
+    set.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return set.Done; }, 1s)) << set.ErrorID;
+    drive.set<int32_t>(parid::basis_movements_offset_actual_period, 0); // as with each new period
+
+    lose_connection();
+    reset_both();
+    actual.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return actual.Valid; }, 1s)) << actual.ErrorID;
+    EXPECT_EQ(actual.Position, 2000);
+    EXPECT_EQ(drive.get<int32_t>(parid::basis_movements_offset_actual_period), -2000);
 }
 
 /// Whatever is on its way when the connection breaks: afterwards both axes stand, and go when they are told to.
