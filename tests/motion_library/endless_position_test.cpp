@@ -226,6 +226,23 @@ TEST(EndlessPosition, IsNeverThatBeforeAStoppedHoming)
     }
 }
 
+TEST(EndlessPosition, OfALongerPeriodIsRefused)
+{
+    Drive drive{64, 1000, 3};
+    EndlessPosition_typ record = {};
+    {
+        PoweredAxis axis(drive, record, 3600);
+        ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
+        axis.move(100'000, 900);
+    }
+    for (const uint32_t period : {2500, 0}) {
+        PoweredAxis axis(drive, record, period);
+        EXPECT_EQ(axis.home(home_mode::restore), error::permanent_variable_invalid) << period;
+    }
+    PoweredAxis axis(drive, record, 3600);
+    EXPECT_EQ(axis.home(home_mode::restore), 0);
+}
+
 TEST(DriveEncoderPosition, BothEndsOfTheRangeBelongToIt)
 {
     struct

@@ -49,6 +49,13 @@ void update_position(McObj& object)
     }
 }
 
+/// Returns whether the position can be one of this axis. It can't in most cases if the period was longer, or there was one.
+bool fits_period(const EndlessPosition_typ::Data& stored, uint32_t period)
+{
+    const auto lies_inside = [=](int32_t value) { return static_cast<uint32_t>(value) < period; };
+    return period != 0 ? lies_inside(stored.phaseInt) && lies_inside(stored.refOffset) : stored.phaseInt == 0;
+}
+
 /// Somebody else wrote into the record.
 void report_overwritten(McObj& object)
 {
@@ -94,6 +101,8 @@ bool load_record(McObj& object)
     if (endless.endlessRecordValid == 0)
         return false;
     const EndlessPosition_typ::Data& stored = endless.endlessRecordAddress->copy[0].data;
+    if (has_encoder(axis_of(object)) && !fits_period(stored, object.modulo.period))
+        return false;
     endless.endlessPosition = stored.endlessPosition;
     endless.phaseInt = stored.phaseInt;
     endless.phaseFrac = stored.phaseFrac;

@@ -17,7 +17,7 @@ struct McObj;
 /// Registers the user program's record. It may hold no position yet.
 void register_record(McObj&, EndlessPosition_typ*);
 
-/// Takes the position out of the registered record. Returns false when there is none.
+/// Takes the position out of the registered record. Returns false when there is none of this axis.
 bool load_record(McObj&);
 
 /// Writes the position into the registered record.
