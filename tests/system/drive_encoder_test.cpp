@@ -150,6 +150,23 @@ TEST(DriveEncoder, PositionOutlivesAPowerCycle)
     EXPECT_EQ(position.copy[0].data.positionLow, uint32_t(encoder.place()));
 }
 
+TEST(DriveEncoder, AHomingThatFailsAtItsEndLeavesNoOldPosition)
+{
+    Encoder encoder{.way = 5'300};
+    EndlessPosDrxEnc_typ position = {};
+    {
+        DriveWithEncoder machine(encoder, position);
+        ASSERT_EQ(machine.home_encoder(home_mode::direct, 100), 0);
+        machine.home.Execute = false;
+        machine.plc.run(20ms);
+        machine.drive.refuse(parid::encoder1_homing_offset, 7);
+        EXPECT_NE(machine.home_encoder(home_mode::direct, 700), 0);
+        EXPECT_EQ(encoder.position(), 700);
+    }
+    DriveWithEncoder machine(encoder, position);
+    EXPECT_FALSE(machine.record.DataValid);
+}
+
 TEST(DriveEncoder, NextHomingEndsTheOneBefore)
 {
     Encoder encoder;

@@ -16,6 +16,7 @@
 
 #include "function_block_ids.h"
 #include "parameter_ids.h"
+#include "position_records.h"
 
 #include <algorithm>
 #include <atomic>
@@ -224,11 +225,14 @@ Step wait_for_start(HomeEncoder& home)
     if (answer != ListAnswer::done)
         return home.fail(error::drive_error);
     block.TimeStamp = p_nc_list->cycle_time_stamp;
+    DrxEncEndless& encoder = home.encoder();
     if (home.restores()) {
-        DrxEncEndless& encoder = home.encoder();
         encoder.lastPosition = block.OffsetLatch;
         if (!home.simulated())
             encoder.lastPosition += static_cast<int32_t>(CalculateAbsoluteEncoderPosition(encoder.encData));
+    } else if (home.has_record()) {
+        *encoder.record = {}; // until the homing has ended, no position is worth to be restored
+        encoder.valid = 0;
     }
     return home.go(waiting_for_fresh_bit, Step::wait);
 }
