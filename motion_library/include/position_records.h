@@ -5,8 +5,9 @@
 ///     MC_KQ_InitEndlessPosition(&init);       // DataAddress = &gPosition; once after each start
 ///     MC_Home(&home);                         // `home_mode::restore` gives the position back, any other begins anew
 ///
-/// The record belongs to the period of the axis: a program that sets one by `MC_KQ_InitModPos` does so before it restores. When
-/// a homed axis gets its first period, or loses it, the record is emptied.
+/// The position belongs to the period that the axis had when it was switched off. If that is not the one of the deployment, set
+/// it by `MC_KQ_InitModPos` before the restore; a new one comes after that. When a homed axis gets its first period, or loses
+/// it, the record is emptied.
 #pragma once
 
 #include "motion_block.h"
