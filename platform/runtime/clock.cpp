@@ -10,8 +10,9 @@ using namespace platform;
 namespace
 {
 
-constexpr uint32_t counter_start = 0u - 2'000'000u; ///< the counter wraps two seconds into every run
-constexpr uint32_t clock_ms_start = 10'000;
+// A controller may have been on for months: every clock wraps in the first seconds of a run, each at another moment.
+constexpr uint32_t counter_start = 0u - 1'000'000u;
+constexpr uint32_t clock_ms_start = 0u - 2'000u;
 constexpr uint32_t seconds_a_day = 86'400;
 constexpr uint64_t second = 1'000'000; ///< µs
 

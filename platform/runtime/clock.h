@@ -8,8 +8,9 @@
 namespace platform
 {
 
-/// µs that the I/O system's clocks, the data points and the network times are ahead of the run time.
-inline constexpr uint64_t io_time_base = 1'000'000;
+/// µs that the I/O system's clocks, the data points and the network times are ahead of the run time. As 32-bit numbers they
+/// wrap three seconds into every run.
+inline constexpr uint64_t io_time_base = 4'292'000'000;
 
 /// Cycle of the I/O system, µs.
 inline constexpr uint32_t system_tick = 400;

@@ -127,7 +127,7 @@ TEST_F(Scheduling, TheClockStandsStillWhileACycleWaitsForASection)
         RtkLeaveCriticalSection(section);
     });
     EXPECT_EQ(log, "ob");
-    EXPECT_EQ(stamps, (std::vector<uint32_t>{1'001'000, 1'001'000}));
+    EXPECT_EQ(stamps, (std::vector<uint32_t>{4'292'001'000, 4'292'001'000}));
 }
 
 TEST_F(Scheduling, KernelTasksRunInStepWithTheirClass)
@@ -221,10 +221,10 @@ TEST_F(Scheduling, ATestHoldsTasksByName)
 
 TEST_F(Scheduling, TheClocksShowTheirBases)
 {
-    EXPECT_EQ(RtkReadUsecCounter(), uint32_t(-2'000'000 + 1));
-    EXPECT_EQ(siosGetTimeStamp(), 1'000'002u);
+    EXPECT_EQ(RtkReadUsecCounter(), uint32_t(-1'000'000 + 1));
+    EXPECT_EQ(siosGetTimeStamp(), 4'292'000'002u);
     plc.run(2500ms);
-    EXPECT_EQ(clock_ms(), 12'500u);
+    EXPECT_EQ(clock_ms(), 500u);
     CalendarTime time{};
     RtkGetRealTimeClock(&time);
     EXPECT_EQ(time.weekday, 7);
