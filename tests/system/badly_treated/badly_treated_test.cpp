@@ -83,7 +83,8 @@ private:
         ++diary_.cycle;
         master_.watch(false);
         slave_.watch(operator_.has_coupling_at_work());
-        const bool counts = master_.position_counts() && slave_.position_counts();
+        const bool counts =
+            master_.position_counts() && slave_.position_counts() && !slave_.is_close_to_its_end();
         sync_.watch(counts ? operator_.shown_sync() : ShownSync{}, std::llround(master_.travel()),
                     std::llround(slave_.travel()));
     }
@@ -196,12 +197,13 @@ private:
         diary_.expect(machine_.bent_settings().empty(), "settings stay bent: " + machine_.bent_settings());
     }
 
-    /// A real axis without a period has software ends at 2^23; every other one can pass 2^31.
+    /// An axis without an end can pass that of its counter.
     void home_anywhere(WatchedAxis& watched)
     {
         const float way = dice_.of({256.F, 1024.F, 2048.F});
-        const bool has_ends = watched.setup.period == 0 && watched.is_real();
-        const float end = (has_ends ? 0x1p23F : 0x1p31F) / static_cast<float>(watched.setup.units);
+        const bool has_ends = watched.end() != HUGE_VAL;
+        const float end =
+            has_ends ? static_cast<float>(watched.end()) : 0x1p31F / static_cast<float>(watched.setup.units);
         const float near_end = end - way * (has_ends ? dice_.of({1.F, 100.F, 100.F}) : 1);
         machine_.make_ready(watched.axis, dice_.of({0.F, near_end, near_end, -near_end}));
         diary_.expect(!testing::Test::HasFatalFailure(), watched.name + " does not get ready");

@@ -16,6 +16,13 @@ bool WatchedAxis::is_at(float position) const
     return std::abs(place() - position) <= half_drive_unit + rounding;
 }
 
+bool WatchedAxis::is_close_to_its_end() const
+{
+    const double speed = 2.25 * pace.top_speed; // no relation is steeper
+    const double braking_way = speed * speed / (2 * in_units(setup.acceleration_limit));
+    return end() - std::abs(in_units(position_)) <= braking_way;
+}
+
 bool WatchedAxis::is_homed() const
 {
     const DRX40AXIS_typ& shown = *axis.axis;

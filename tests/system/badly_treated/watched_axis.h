@@ -6,6 +6,8 @@
 #include "diary.h"
 #include "pace.h"
 
+#include <cmath>
+
 namespace badly_treated
 {
 
@@ -48,6 +50,11 @@ public:
     double place() const;
     /// Returns whether the axis stands at a position of a block, as exactly as that can be given.
     bool is_at(float position) const;
+    /// Returns where the axis ends: the library gives a real axis without a period 2^23 drive units in either direction. All
+    /// others go on for ever.
+    double end() const { return setup.period == 0 && is_real() ? in_units(0x1p23) : HUGE_VAL; }
+    /// Returns whether the drive brakes the axis ahead of its end, so that it can't keep up with a master.
+    bool is_close_to_its_end() const;
     /// Returns the length of the period, 0 = none. It need not be a whole number.
     double period() const { return in_units(setup.period); }
     int cycles_at_rest() const { return cycles_at_rest_; }
