@@ -39,10 +39,13 @@ void choose_running_cam(Dice& dice, uint8_t& cam, auto& master_factor, auto& sla
 }
 
 /// No output tells which of them runs.
-Relation any_running_cam() { return {.slave_factor = 0, .choice = &running_cams()}; }
+Relation any_running_cam(RunsBack runs_back)
+{
+    return {.slave_factor = 0, .choice = &running_cams(), .runs_back = runs_back};
+}
 
 /// The requests lead forwards from pass to pass, and never back.
-Relation any_requested_cam() { return {.slave_factor = 0, .choice = &running_cams(), .stays_in_pass = true}; }
+Relation any_requested_cam() { return any_running_cam(RunsBack::no_further); }
 
 /// The inputs that a coupling works with: those that were set when `Enable` rose, until the first update. A master that has
 /// run back leaves the grid of the passes open.
@@ -380,7 +383,7 @@ void add_cams(Catalogue& all)
                      const bool couples = block.Busy && slave.state() == plcopen_state::synchronized_motion;
                      *was_in_sync = couples && (*was_in_sync || block.InSync);
                      if (counts_passes)
-                         return while_shown(*was_in_sync, any_running_cam());
+                         return while_shown(*was_in_sync, any_running_cam(RunsBack::into_pass_before));
                      return while_shown(block.InSync, {block.SlaveScaling, block.MasterScaling,
                                                        &cam_in_drive(block.CamTableID)});
                  }});
@@ -403,7 +406,8 @@ void add_cams(Catalogue& all)
                   .relation =
                       [=](const auto& block) {
                           const auto& inputs = taken->inputs();
-                          return while_shown(block.InCam, inputs ? pass_by(*inputs) : any_running_cam());
+                          return while_shown(block.InCam,
+                                             inputs ? pass_by(*inputs) : any_running_cam(RunsBack::either));
                       }});
     add_dwells_and_transition(all);
 }

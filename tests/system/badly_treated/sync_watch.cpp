@@ -78,9 +78,13 @@ void SyncWatch::follow(Beginning beginning, int64_t master, std::vector<Beginnin
         beginning.master += passed * length;
         beginning.slave += static_cast<double>(passed) * pass.back();
         now.push_back(beginning);
-    } else if ((way >= 0 || shown_.relation.stays_in_pass) && way < length) {
+    } else if (way >= 0 && way < length) {
         now.push_back(beginning);
     } else {
+        if (way < 0 && shown_.relation.runs_back != RunsBack::into_pass_before)
+            add(beginning, now);
+        if (way < 0 && shown_.relation.runs_back == RunsBack::no_further)
+            return;
         for (size_t kind = 0; kind < passes_.size(); ++kind) {
             const Pass& other = passes_[kind];
             Beginning next = beginning;

@@ -23,6 +23,14 @@ struct Interval
     bool operator==(const Interval&) const = default;
 };
 
+/// Where a master that runs back before the start of a pass takes the slave.
+enum class RunsBack : uint8_t
+{
+    into_pass_before,
+    no_further, ///< than to that start
+    either      ///< no further in the first pass behind a lead-in, but no output tells which one that is
+};
+
 /// How the slave's way depends on the master's.
 struct Relation
 {
@@ -31,8 +39,7 @@ struct Relation
     const CamProfile_typ* cam = nullptr; ///< periodic; none = a gear
     /// Those that may run instead of this one after any pass; it is one of them itself.
     const std::vector<Relation>* choice = nullptr;
-    /// A master that runs back before the start of the pass takes the slave no further than there.
-    bool stays_in_pass = false;
+    RunsBack runs_back = RunsBack::into_pass_before;
     /// Of the command that has begun it, for a block that shows nothing when the coupling begins anew.
     int command = 0;
     Interval interval = {};
