@@ -27,41 +27,48 @@ struct EncoderData
     uint32_t reserved;
 };
 
-/// What `MC_Home` has done to the position of an axis since the begin hook took it last.
-enum NewPosition : uint8_t
+/// How the positions of an axis lie to those of its encoder, beyond the counting range of that. In drive units.
+struct EncoderRelation
 {
-    homing_begun = 1, ///< the record still has the position before
-    homing_ended = 2,
-    restored_from_record = 3
+    uint32_t scaleDen; ///< 0 = not known
+    uint32_t scaleNum; ///< units per count, reduced
+    uint32_t countRange;
+    int32_t rangeInt; ///< counting range: rangeInt + rangeFrac / scaleDen
+    uint32_t rangeFrac;
+    uint8_t rangeBeyondDint; ///< it does not fit a DINT
+    uint32_t period;         ///< of the axis, when the next two were computed
+    int32_t periodStepInt;   ///< the range modulo that period
+    uint32_t periodStepFrac;
+    int32_t periodOffsetInt; ///< actual position minus `endlessPosition`
+    uint32_t periodOffsetFrac;
+    int32_t endlessPosition; ///< these four are the contents of the user's record
+    int32_t phaseInt;
+    uint32_t phaseFrac;
+    int32_t refOffset;
 };
 
-/// What the library keeps in order to follow the encoder of an axis beyond its counting range.
+/// What has become of the position of an axis since the begin hook took it last.
+enum NewPosition : uint8_t
+{
+    position_taken = 0,
+    position_kept = 1,   ///< nothing: the axis was away for a moment, or `MC_Home` has come no further
+    position_homed = 2,  ///< it is another one, and how it lies to the encoder is not known
+    position_related = 3 ///< it is another one, and `found` tells how it lies to the encoder
+};
+
+/// What the library keeps in order to follow the encoder of an axis beyond its counting range. `MC_Home` finds out how the
+/// two lie to each other; the begin hook takes that over once the drive is homed, and alone writes the positions of a record.
 struct AxisEndlessPosition
 {
     float halfRangeUser; ///< half the counting range, user units
     EndlessPosition_typ* endlessRecordAddress;
     uint8_t endlessRecordValid;
-    uint8_t rangeBeyondDint; ///< the range in drive units does not fit a DINT
-    uint8_t homedByFb;       ///< a homing has ended, and the begin hook has not taken its position yet
-    uint8_t newPosition;     ///< `NewPosition` or 0
-    uint8_t periodsMoved;    ///< the periods of the axis lie elsewhere, and the record has not followed yet
-    int32_t rangeInt;        ///< counting range, drive units: rangeInt + rangeFrac / scaleDen
-    uint32_t rangeFrac;
-    uint32_t period;       ///< of the axis, when the next two were computed
-    int32_t periodStepInt; ///< the range modulo that period
-    uint32_t periodStepFrac;
-    uint32_t countRange;
-    uint32_t scaleNum; ///< drive units per count, reduced
-    uint32_t scaleDen;
-    int32_t periodOffsetInt; ///< actual position minus `endlessPosition`
-    uint32_t periodOffsetFrac;
+    uint8_t newPosition;  ///< one of `NewPosition`
+    uint8_t periodsMoved; ///< the periods of the axis lie elsewhere, and the record has not followed yet
     int32_t lastRefOffset;
-    int32_t endlessPosition; ///< these four are the contents of the user's record
-    int32_t phaseInt;
-    uint32_t phaseFrac;
-    int32_t refOffset;
+    EncoderRelation followed; ///< of the begin hook
+    EncoderRelation found;    ///< of `MC_Home`
     EncoderData encData;
-    uint8_t endlessRefreshed;  ///< set by the begin hook whenever it refreshed the position
     uint8_t homingModeDefault; ///< this and the next: the homing method that the axis started with
     uint8_t homingFlagDefault;
 };

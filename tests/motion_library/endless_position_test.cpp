@@ -3,6 +3,8 @@
 #include "library_test.h"
 #include "single_axis/homing/drive_encoder_position.h"
 
+#include "actions.h"
+#include "drive_status.h"
 #include "error_numbers.h"
 
 #include <cmath>
@@ -68,9 +70,11 @@ public:
     PoweredAxis(Drive& drive, EndlessPosition_typ& record, uint32_t period) : drive_(drive)
     {
         drive_.start();
-        manager.home = [this](DRX40AXIS_typ& homed) {
-            drive_.home(homed.homing);
-            follow();
+        manager.handlers[{ncHOMING, FakeManager::any_action}] = [this](const SentCommand&) {
+            axis.homing.homed = 0;
+            axis.movement = {ncHOMING, 0};
+            homing_request() = homing_request::accepted;
+            cycles_left_ = homing_cycles;
         };
         set_period_and_units(object.modulo, period, 1);
         axis.simulation.mode = 0;
@@ -92,13 +96,16 @@ public:
             MC_Home(&block);
             stop.Execute = i >= stopped && stopped >= 0;
             MC_Stop(&stop);
+            home_drive();
             follow();
             manager.cycle();
         }
         EXPECT_TRUE(block.Done || block.Error || block.CommandAborted);
         stop.Execute = false;
-        for (int i = 0; i < 5; ++i) {
+        for (int i = 0; i < 5 + homing_cycles; ++i) {
             MC_Stop(&stop);
+            home_drive();
+            follow();
             manager.cycle();
         }
         return block.ErrorID;
@@ -111,6 +118,19 @@ public:
             follow();
             manager.cycle();
         }
+    }
+
+    /// The drive answers the request for a homing after some cycles, whatever happens meanwhile.
+    void home_drive()
+    {
+        if (cycles_left_ == 0 || --cycles_left_ != 0)
+            return;
+        if (!refuses_homing)
+            drive_.home(axis.homing);
+        homing_request() = refuses_homing ? homing_request::not_started : homing_request::none;
+        manager.object(axis).module->channel[0].status_block->status_word |= drive_status::HOMED;
+        axis.homing.homed = 1;
+        axis.movement = {};
     }
 
     void follow()
@@ -127,9 +147,14 @@ public:
     StartedManager manager;
     DRX40AXIS_typ& axis = manager.axis();
     McObj& object = manager.library_object(axis);
+    int homing_cycles = 1;
+    bool refuses_homing = false;
 
 private:
+    uint8_t& homing_request() { return manager.object(axis).axis_record->homing_request; }
+
     Drive& drive_;
+    int cycles_left_ = 0;
 };
 
 struct Machine
@@ -196,35 +221,66 @@ INSTANTIATE_TEST_SUITE_P(
                     Machine{"periodic_large", 1'000'000, {4096, 1'000'000, 1}, 0.99, 0.6, 0.2}),
     [](const auto& info) { return std::string(info.param.name); });
 
-/// A stop may come at any moment of a homing. The next day the axis is where it said it was, or it has to be homed.
-TEST(EndlessPosition, IsNeverThatBeforeAStoppedHoming)
+struct StoppedHoming
 {
-    constexpr uint32_t period = 3600;
-    for (const uint8_t mode : {home_mode::direct, home_mode::restore}) {
-        for (int moment = 0; moment < 20; ++moment) {
-            SCOPED_TRACE(std::to_string(mode) + " stopped in call " + std::to_string(moment));
-            Drive drive{64, 1000, 3};
-            EndlessPosition_typ record = {};
-            int32_t shown = -1;
-            {
-                PoweredAxis axis(drive, record, period);
-                ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
-                ASSERT_EQ(axis.home(home_mode::set_position, 1000), 0);
-                axis.home(mode, 700, moment);
-                axis.move(100'000, 900);
-                if (axis.object.initState == init_position_valid)
-                    shown = axis.object.modulo.inside;
-            }
+    const char* drive;
+    int cycles; ///< that the drive needs for it
+    bool refused;
+    uint8_t mode;
+};
+
+class StoppedHomings : public testing::TestWithParam<StoppedHoming>
+{
+protected:
+    void stop_homing(uint32_t period, int moment)
+    {
+        const bool gives_up = GetParam().mode == home_mode::direct && !GetParam().refused;
+        Drive drive{64, 1000, 3};
+        EndlessPosition_typ record = {};
+        int32_t shown = 0;
+        {
             PoweredAxis axis(drive, record, period);
-            if (const uint16_t error = axis.home(home_mode::restore)) {
-                EXPECT_EQ(error, error::permanent_variable_invalid);
-                EXPECT_EQ(mode, home_mode::direct);
-            } else if (shown != -1) {
-                EXPECT_NEAR(axis.object.modulo.inside, shown, 3);
-            }
+            const int32_t& position = axis.object.modulo.inside;
+            ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
+            ASSERT_EQ(axis.home(home_mode::set_position, 1000), 0);
+            const int32_t before = position;
+            axis.homing_cycles = GetParam().cycles;
+            axis.refuses_homing = GetParam().refused;
+            axis.home(GetParam().mode, 700, moment);
+            EXPECT_TRUE(std::abs(position - before) <= 1 || (gives_up && position == 700)) << position;
+            axis.move(100'000, 900);
+            shown = position;
+        }
+        PoweredAxis axis(drive, record, period);
+        if (const uint16_t error = axis.home(home_mode::restore)) {
+            EXPECT_EQ(error, error::permanent_variable_invalid);
+            EXPECT_TRUE(gives_up);
+        } else {
+            EXPECT_NEAR(axis.object.modulo.inside, shown, 3);
+        }
+    }
+};
+
+/// A stop may come at any moment, and the drive homes the axis nevertheless, or does not. The next day the axis is where it
+/// said it was, or it has to be homed.
+TEST_P(StoppedHomings, LeaveNoOtherPositionForTheNextDay)
+{
+    for (const uint32_t period : {3600, 0}) {
+        for (int moment = 0; moment < 30; ++moment) {
+            SCOPED_TRACE("period " + std::to_string(period) + ", stopped in call " + std::to_string(moment));
+            stop_homing(period, moment);
         }
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Drives, StoppedHomings,
+                         testing::Values(StoppedHoming{"quick", 1, false, home_mode::direct},
+                                         StoppedHoming{"slow", 10, false, home_mode::direct},
+                                         StoppedHoming{"refusing", 4, true, home_mode::direct},
+                                         StoppedHoming{"quick_restoring", 1, false, home_mode::restore},
+                                         StoppedHoming{"slow_restoring", 10, false, home_mode::restore},
+                                         StoppedHoming{"refusing_restoring", 4, true, home_mode::restore}),
+                         [](const auto& info) { return std::string(info.param.drive); });
 
 TEST(EndlessPosition, OfALongerPeriodIsRefused)
 {

@@ -3,15 +3,14 @@
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
 #include "single_axis/homing/endless_position.h"
-#include "single_axis/homing/position_restore.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
 #include "function_block_ids.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
-#include <utility>
 
 namespace motion_library
 {
@@ -65,6 +64,27 @@ void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
     object.initState = object.restartSeen != 0 ? init_wait_for_channel : init_wait_for_setup;
 }
 
+/// Returns what has become of the position. A homing that the drive has not begun leaves the axis where it was.
+uint8_t outcome_of(uint8_t new_position, const McObj& object, const DRX40AXIS_typ& axis)
+{
+    const bool has_begun =
+        !is_real(axis) || object.ncObject->axis_record->homing_request != homing_request::not_started;
+    return has_begun ? new_position : std::min<uint8_t>(new_position, position_kept);
+}
+
+/// `MC_Home` may write the next value at any moment, and that one counts.
+void replace_new_position(McObj& object, uint8_t from, uint8_t to)
+{
+    std::atomic_ref(object.endless.newPosition).compare_exchange_strong(from, to);
+}
+
+/// A drive that is still homed has its position from before, until `MC_Home` tells something else.
+void note_kept_position(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.homing.homed == 1)
+        replace_new_position(object, position_taken, position_kept);
+}
+
 void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
 {
     note_restart(object, axis);
@@ -76,7 +96,8 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
     if (object.restartSeen != 0)
         forget_axis_values(object);
-    const bool keeps_position = axis.homing.homed == 1 && object.endless.newPosition == 0;
+    const bool keeps_position =
+        axis.homing.homed == 1 && outcome_of(object.endless.newPosition, object, axis) <= position_kept;
     (keeps_position ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
     object.parArray.header.processed = 1; // the list is free
     object.initState = init_acknowledge_restart;
@@ -117,8 +138,7 @@ void send_parameters(McObj& object, const DRX40AXIS_typ& axis)
     if (axis.global_init_done != 0) {
         if (object.parametersTaken == 0 || object.restartSeen != 0)
             take_parameters(object, axis);
-        if (axis.homing.homed == 1)
-            object.endless.homedByFb = 1;
+        note_kept_position(object, axis);
         object.initState = init_message_mode;
     } else if (McNcaction(&axis, ncGLOBAL, ncINIT, fb_id::MC_InitFunction) == action_status::accepted) {
         object.initState = init_wait_for_parameters;
@@ -149,25 +169,23 @@ bool parameter_written(McObj& object, const DRX40AXIS_typ& axis, uint16_t error)
     return false;
 }
 
-/// An axis that was only away for a moment has its position still. Otherwise its periods begin at 0, and so does its record:
-/// a homing that did not come to its end has not written that.
-void take_new_position(McObj& object, const DRX40AXIS_typ& axis)
+/// Another position lies in periods that begin at 0. Unless `MC_Home` has read the encoder for it, the record is emptied: the
+/// position in there was that before.
+void take_position(McObj& object, const DRX40AXIS_typ& axis)
 {
-    const uint8_t position = std::exchange(object.endless.newPosition, uint8_t{0});
-    if (position != 0)
-        ModuloInit(object.modulo, axis.status.position);
-    if (position == restored_from_record)
-        follow_restored_position(object);
-    else if (position == homing_begun && has_encoder(axis))
+    const uint8_t announced = published(object.endless.newPosition);
+    const uint8_t position = outcome_of(announced, object, axis);
+    (position == position_kept ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
+    if (position == position_related)
+        begin_endless_position(object);
+    else if (position == position_homed && has_encoder(axis))
         forget_encoder(object);
-}
+    Modulo(object.modulo, axis.status.position);
 
-void position_settled(McObj& object)
-{
-    object.endless.homedByFb = 0;
     object.positionInvalid = 0;
     ++object.positionResetCount;
     object.initState = init_position_valid;
+    replace_new_position(object, announced, position_taken);
 }
 
 void find_position(McObj& object, const DRX40AXIS_typ& axis)
@@ -183,16 +201,13 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
     else if (object.axisState == state_error_stop || object.axisState == state_stopping)
         object.positionInvalid = 0;
 
-    const bool homed = axis.homing.homed == 1 && object.axisState != state_homing;
-    if (object.endless.homedByFb != 0) {
-        take_new_position(object, axis);
-    } else if (homed && object.endless.endlessRecordAddress == nullptr) {
-        ModuloInit(object.modulo, actual);
-    } else {
+    if (axis.homing.homed != 1 || object.axisState == state_homing)
         return;
-    }
-    Modulo(object.modulo, actual);
-    position_settled(object);
+    const bool homed_by_other = object.endless.newPosition == position_taken;
+    if (homed_by_other && object.endless.endlessRecordAddress != nullptr)
+        object.endless.followed.scaleDen = 0; // only `MC_Home` can tell how the axis lies to its record now
+    else
+        take_position(object, axis);
 }
 
 /// Returns whether the movement of the axis is none of the library's: the test tool has the axis or is just giving it back,
@@ -242,11 +257,13 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)
 {
     follow_axis(object, axis);
-    const bool is_homed_anew = object.axisState == state_homing || object.endless.newPosition != 0;
+    const bool is_homed_anew =
+        object.axisState == state_homing || object.endless.newPosition != position_taken;
     if (axis.homing.homed == 1 && !is_homed_anew) {
         Modulo(object.modulo, axis.status.position);
         refresh_endless_position(object);
     } else {
+        note_kept_position(object, axis);
         object.positionInvalid = 1;
         object.initState = init_position_open;
     }
@@ -322,7 +339,6 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
     case init_position_open:
         object.initDone = 1;
         object.restartSeen = 0;
-        object.endless.endlessRefreshed = 0;
         follow_axis(object, axis);
         break;
     case init_position_valid: follow_valid_position(object, axis); break;

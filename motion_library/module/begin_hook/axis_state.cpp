@@ -57,8 +57,6 @@ void end_unwatched_command(McObj& object)
     const bool homing = object.cmdFbId == fb_id::MC_Home;
     if (object.axisState == (homing ? state_homing : state_stopping))
         object.axisState = state_at_rest(axis);
-    if (homing && axis.homing.homed == 1)
-        object.endless.homedByFb = 1;
     if (object.axisStateRequest == state_stopping)
         object.axisStateRequest = 0;
     seize_axis(object, 0);

@@ -15,38 +15,52 @@ namespace motion_library
 namespace
 {
 
-/// After a homing without a record, the encoder's range is not known yet.
-bool can_follow(const McObj& object) { return !has_encoder(axis_of(object)) || object.endless.scaleDen != 0; }
+/// After a homing without a record, it is not known how the axis lies to its encoder.
+bool can_follow(const McObj& object)
+{
+    return !has_encoder(axis_of(object)) || object.endless.followed.scaleDen != 0;
+}
 
 /// The position has been set, or is in another period: it belongs to the present place of the encoder.
 void follow_periods(McObj& object)
 {
-    AxisEndlessPosition& endless = object.endless;
-    const bool was_periodic = endless.period != 0;
-    relate_to_period(object, endless.scaleDen);
-    if (was_periodic != (endless.period != 0)) {
+    EncoderRelation& encoder = object.endless.followed;
+    const bool was_periodic = encoder.period != 0;
+    object.endless.periodsMoved = 0;
+    relate_to_period(encoder, object.modulo.period);
+    if (was_periodic != (encoder.period != 0)) {
         forget_encoder(object); // the record would mean something else now
     } else if (was_periodic) {
-        endless.phaseInt = 0;
-        endless.phaseFrac = 0;
-        const int64_t encoder = axis_of(object).status.position - endless.periodOffsetInt;
-        endless.refOffset = split_position(encoder - object.modulo.inside, endless.period).inside;
+        encoder.phaseInt = 0;
+        encoder.phaseFrac = 0;
+        const int64_t place = axis_of(object).status.position - encoder.periodOffsetInt;
+        encoder.refOffset = split_position(place - object.modulo.inside, encoder.period).inside;
     }
 }
 
 void update_position(McObj& object)
 {
     const DRX40AXIS_typ& axis = axis_of(object);
-    AxisEndlessPosition& endless = object.endless;
+    EncoderRelation& encoder = object.endless.followed;
     if (!has_encoder(axis)) {
-        endless.endlessPosition = object.modulo.inside;
-    } else if (object.modulo.period != 0) {
-        endless.endlessPosition = axis.status.position - endless.periodOffsetInt;
-        ModuloMT(object);
-    } else if (endless.rangeBeyondDint == 0) {
-        endless.endlessPosition = axis.status.position - endless.refOffset;
-        HandleEncoderOverflow(object);
+        encoder.endlessPosition = object.modulo.inside;
+    } else if (encoder.period != 0) {
+        encoder.endlessPosition = axis.status.position - encoder.periodOffsetInt;
+        ModuloMT(encoder);
+    } else if (encoder.rangeBeyondDint == 0) {
+        encoder.endlessPosition = axis.status.position - encoder.refOffset;
+        HandleEncoderOverflow(encoder);
     }
+}
+
+void store_record(McObj& object)
+{
+    const EncoderRelation& encoder = object.endless.followed;
+    write_record(*object.endless.endlessRecordAddress, {.endlessPosition = encoder.endlessPosition,
+                                                        .phaseInt = encoder.phaseInt,
+                                                        .phaseFrac = encoder.phaseFrac,
+                                                        .refOffset = encoder.refOffset});
+    object.endless.endlessRecordValid = 1;
 }
 
 /// Returns whether the position can be one of this axis. It can't in most cases if the period was longer, or there was one.
@@ -61,22 +75,6 @@ void report_overwritten(McObj& object)
 {
     writeNetTraceInfo(fb_id::MC_InitFunction << 16 | MC_TRC_FB_ERROR, &axis_of(object),
                       error::endless_position_overwritten);
-}
-
-void refresh_record(McObj& object)
-{
-    AxisEndlessPosition& endless = object.endless;
-    const bool whole = is_whole(endless.endlessRecordAddress->copy[0]);
-    if (!whole)
-        report_overwritten(object);
-    if (endless.periodsMoved != 0 && endless.scaleDen != 0)
-        follow_periods(object);
-    if (can_follow(object)) {
-        update_position(object);
-        store_record(object);
-    } else if (!whole) {
-        endless.endlessRecordValid = validate(*endless.endlessRecordAddress);
-    }
 }
 
 } // namespace
@@ -103,21 +101,22 @@ bool load_record(McObj& object)
     const EndlessPosition_typ::Data& stored = endless.endlessRecordAddress->copy[0].data;
     if (has_encoder(axis_of(object)) && !fits_period(stored, object.modulo.period))
         return false;
-    endless.endlessPosition = stored.endlessPosition;
-    endless.phaseInt = stored.phaseInt;
-    endless.phaseFrac = stored.phaseFrac;
-    endless.refOffset = stored.refOffset;
+    endless.found.endlessPosition = stored.endlessPosition;
+    endless.found.phaseInt = stored.phaseInt;
+    endless.found.phaseFrac = stored.phaseFrac;
+    endless.found.refOffset = stored.refOffset;
     return true;
 }
 
-void store_record(McObj& object)
+void begin_endless_position(McObj& object)
 {
     AxisEndlessPosition& endless = object.endless;
-    write_record(*endless.endlessRecordAddress, {.endlessPosition = endless.endlessPosition,
-                                                 .phaseInt = endless.phaseInt,
-                                                 .phaseFrac = endless.phaseFrac,
-                                                 .refOffset = endless.refOffset});
-    endless.endlessRecordValid = 1;
+    endless.followed = endless.found;
+    endless.followed.periodOffsetInt = axis_of(object).status.position - endless.found.endlessPosition;
+    endless.followed.periodOffsetFrac = 0;
+    endless.periodsMoved = 0;
+    update_position(object);
+    store_record(object);
 }
 
 void forget_encoder(McObj& object)
@@ -126,70 +125,77 @@ void forget_encoder(McObj& object)
     if (endless.endlessRecordAddress != nullptr)
         *endless.endlessRecordAddress = {};
     endless.endlessRecordValid = 0;
-    endless.scaleDen = 0;
+    endless.followed.scaleDen = 0;
 }
 
 void refresh_endless_position(McObj& object)
 {
-    if (object.endless.endlessRecordValid != 0)
-        refresh_record(object);
-    object.endless.endlessRefreshed = 1;
+    AxisEndlessPosition& endless = object.endless;
+    if (endless.endlessRecordValid == 0)
+        return;
+    const bool whole = is_whole(endless.endlessRecordAddress->copy[0]);
+    if (!whole)
+        report_overwritten(object);
+    if (endless.periodsMoved != 0 && endless.followed.scaleDen != 0)
+        follow_periods(object);
+    if (can_follow(object)) {
+        update_position(object);
+        store_record(object);
+    } else if (!whole) {
+        endless.endlessRecordValid = validate(*endless.endlessRecordAddress);
+    }
 }
 
-void step_phase(McObj& object, int ranges)
+void step_phase(EncoderRelation& encoder, int ranges)
 {
-    AxisEndlessPosition& endless = object.endless;
-    const int64_t period = object.modulo.period;
-    int64_t phase = endless.phaseInt;
+    const int64_t period = encoder.period;
+    int64_t phase = encoder.phaseInt;
     if (ranges > 0)
         phase +=
-            endless.periodStepInt + add_fraction(endless.phaseFrac, endless.periodStepFrac, endless.scaleDen);
+            encoder.periodStepInt + add_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
     else if (ranges < 0)
-        phase -= endless.periodStepInt +
-                 subtract_fraction(endless.phaseFrac, endless.periodStepFrac, endless.scaleDen);
+        phase -= encoder.periodStepInt +
+                 subtract_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
     if (phase >= period)
         phase -= period;
     else if (phase < 0)
         phase += period;
-    endless.phaseInt = static_cast<int32_t>(phase);
+    encoder.phaseInt = static_cast<int32_t>(phase);
 }
 
-void step_reference(McObj& object, int ranges)
+void step_reference(EncoderRelation& encoder, int ranges)
 {
-    AxisEndlessPosition& endless = object.endless;
     if (ranges > 0)
-        endless.refOffset +=
-            endless.rangeInt + add_fraction(endless.phaseFrac, endless.rangeFrac, endless.scaleDen);
+        encoder.refOffset +=
+            encoder.rangeInt + add_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
     else if (ranges < 0)
-        endless.refOffset -=
-            endless.rangeInt + subtract_fraction(endless.phaseFrac, endless.rangeFrac, endless.scaleDen);
+        encoder.refOffset -=
+            encoder.rangeInt + subtract_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
 }
 
-void ModuloMT(McObj& object)
+void ModuloMT(EncoderRelation& encoder)
 {
-    AxisEndlessPosition& endless = object.endless;
-    if (endless.endlessPosition >= endless.rangeInt) {
-        endless.endlessPosition -= endless.rangeInt;
-        endless.periodOffsetInt +=
-            endless.rangeInt + add_fraction(endless.periodOffsetFrac, endless.rangeFrac, endless.scaleDen);
-        step_phase(object, 1);
-    } else if (endless.endlessPosition < 0) {
-        endless.endlessPosition += endless.rangeInt;
-        endless.periodOffsetInt -= endless.rangeInt + subtract_fraction(endless.periodOffsetFrac,
-                                                                        endless.rangeFrac, endless.scaleDen);
-        step_phase(object, -1);
+    if (encoder.endlessPosition >= encoder.rangeInt) {
+        encoder.endlessPosition -= encoder.rangeInt;
+        encoder.periodOffsetInt +=
+            encoder.rangeInt + add_fraction(encoder.periodOffsetFrac, encoder.rangeFrac, encoder.scaleDen);
+        step_phase(encoder, 1);
+    } else if (encoder.endlessPosition < 0) {
+        encoder.endlessPosition += encoder.rangeInt;
+        encoder.periodOffsetInt -= encoder.rangeInt + subtract_fraction(encoder.periodOffsetFrac,
+                                                                        encoder.rangeFrac, encoder.scaleDen);
+        step_phase(encoder, -1);
     }
 }
 
-void HandleEncoderOverflow(McObj& object)
+void HandleEncoderOverflow(EncoderRelation& encoder)
 {
-    AxisEndlessPosition& endless = object.endless;
-    if (endless.endlessPosition >= endless.rangeInt) {
-        endless.endlessPosition -= endless.rangeInt;
-        step_reference(object, 1);
-    } else if (endless.endlessPosition < 0) {
-        endless.endlessPosition += endless.rangeInt;
-        step_reference(object, -1);
+    if (encoder.endlessPosition >= encoder.rangeInt) {
+        encoder.endlessPosition -= encoder.rangeInt;
+        step_reference(encoder, 1);
+    } else if (encoder.endlessPosition < 0) {
+        encoder.endlessPosition += encoder.rangeInt;
+        step_reference(encoder, -1);
     }
 }
 

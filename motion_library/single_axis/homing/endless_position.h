@@ -12,7 +12,10 @@ struct EndlessPosition_typ;
 namespace motion_library
 {
 
+struct EncoderRelation;
 struct McObj;
+
+// ---- Of the blocks
 
 /// Registers the user program's record. It may hold no position yet.
 void register_record(McObj&, EndlessPosition_typ*);
@@ -20,8 +23,10 @@ void register_record(McObj&, EndlessPosition_typ*);
 /// Takes the position out of the registered record. Returns false when there is none of this axis.
 bool load_record(McObj&);
 
-/// Writes the position into the registered record.
-void store_record(McObj&);
+// ---- Of the begin hook
+
+/// Begins to follow the encoder as `MC_Home` has found it, and writes the position into the registered record.
+void begin_endless_position(McObj&);
 
 /// Forgets the encoder and empties the registered record: the axis has to be homed before a position can be restored.
 void forget_encoder(McObj&);
@@ -29,13 +34,15 @@ void forget_encoder(McObj&);
 /// Runs one cycle of a homed axis: it updates its endless position and, when a record is registered, the record.
 void refresh_endless_position(McObj&);
 
+// ---- Arithmetic
+
 /// Brings the position back into the counting range, by one range at most: on periodic axes and on linear ones.
-void ModuloMT(McObj&);
-void HandleEncoderOverflow(McObj&);
+void ModuloMT(EncoderRelation&);
+void HandleEncoderOverflow(EncoderRelation&);
 
 /// Moves the phase of a periodic axis one encoder range further or back.
-void step_phase(McObj&, int ranges);
+void step_phase(EncoderRelation&, int ranges);
 /// Moves the reference offset of a linear axis one encoder range further or back.
-void step_reference(McObj&, int ranges);
+void step_reference(EncoderRelation&, int ranges);
 
 } // namespace motion_library

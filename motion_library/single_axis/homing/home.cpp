@@ -13,13 +13,10 @@
 namespace motion_library
 {
 
-Step end_homing(Home& home, const AxisLock& lock)
+Step hand_over(Home& home, const AxisLock& lock)
 {
     home.leave_homing(lock);
-    home.object().endless.newPosition = homing_ended;
-    publish(home.object().endless.homedByFb, 1);
-    home.release_command();
-    return home.go(done_state);
+    return home.go(waiting_for_begin_hook, Step::wait);
 }
 
 namespace
@@ -110,7 +107,7 @@ Step start(Home& home)
     const uint16_t action = as_it_is ? start_as_it_is : ncSTART;
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
-    home.object().endless.newPosition = homing_begun;
+    home.object().endless.newPosition = position_homed;
     home.take_command(locks);
     return home.go(homing);
 }
@@ -176,14 +173,25 @@ Step settle(Home& home)
         return Step::wait;
     McObj& object = home.object();
     InitCommandedOffsetAndPosition(object, home.axis().status.position);
-    if (home.restores())
-        return hand_over_record(home, lock);
-    if (object.endless.endlessRecordAddress != nullptr) {
-        if (has_encoder(home.axis()))
-            return home.go(selecting_encoder, Step::wait);
-        begin_record(object);
-    }
-    return end_homing(home, lock);
+    if (home.restores() || object.endless.endlessRecordAddress == nullptr)
+        return hand_over(home, lock);
+    if (has_encoder(home.axis()))
+        return home.go(selecting_encoder, Step::wait);
+    object.endless.newPosition = position_related;
+    return hand_over(home, lock);
+}
+
+/// Nobody relies on the position before it is known everywhere, and stands in the record.
+Step wait_for_begin_hook(Home& home)
+{
+    Step step = Step::wait;
+    if (home.stopped(step))
+        return step;
+    const AxisLock lock(&home.axis());
+    if (!lock || published(home.object().endless.newPosition) != position_taken)
+        return Step::wait;
+    home.release_command();
+    return home.go(done_state);
 }
 
 // ---- A periodic axis gets another position without being homed
@@ -232,7 +240,7 @@ bool needs_command(uint8_t state)
 bool can_restart(uint8_t state)
 {
     return state == initialising || state == starting || state == homing || state == restoring ||
-           state == waiting_for_record;
+           state == waiting_for_begin_hook;
 }
 
 Step run_home(Home& home)
@@ -260,7 +268,7 @@ Step run_home(Home& home)
     case waiting_for_offset: return wait_for_offset(home);
     case reading_status: return read_status(home);
     case waiting_for_status: return wait_for_status(home);
-    case waiting_for_record: return wait_for_record(home);
+    case waiting_for_begin_hook: return wait_for_begin_hook(home);
     default: return settle(home);
     }
 }

@@ -5,11 +5,23 @@
 #include "single_axis/homing/position_restore.h"
 
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <cstddef>
 
 namespace motion_library
 {
+
+namespace
+{
+
+Step prepare_restore(Home& home)
+{
+    home.object().endless.lastRefOffset = restore_offset(home.object());
+    return home.go(restoring);
+}
+
+} // namespace
 
 Step select_encoder(Home& home)
 {
@@ -74,9 +86,10 @@ Step wait_for_encoder(Home& home)
     if (!scale_encoder(object))
         return home.fail(error::homing_not_possible);
     if (home.restores())
-        return home.go(restoring);
-    begin_record(object);
-    return end_homing(home, lock);
+        return prepare_restore(home);
+    relate_to_encoder(object);
+    publish(object.endless.newPosition, position_related);
+    return hand_over(home, lock);
 }
 
 Step begin_restore(Home& home)
@@ -91,7 +104,7 @@ Step begin_restore(Home& home)
     if (!load_record(home.object()))
         return home.fail(error::permanent_variable_invalid);
     home.take_command(locks);
-    return has_encoder(home.axis()) ? home.go(selecting_encoder) : home.go(restoring);
+    return has_encoder(home.axis()) ? home.go(selecting_encoder) : prepare_restore(home);
 }
 
 /// The encoder itself knows the position, all but the offset. An axis without one is put there.
@@ -105,36 +118,12 @@ Step restore(Home& home)
     if (!lock)
         return Step::wait;
     McObj& object = home.object();
-    axis.homing.position = object.endless.lastRefOffset = restore_offset(object);
+    axis.homing.position = object.endless.lastRefOffset;
     set_homing_method(axis, has_encoder(axis) ? homing_mode::absolute_encoder : homing_mode::direct);
-    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted) {
-        load_record(object); // as if nothing had happened
+    if (McNcaction(&axis, ncHOMING, ncSTART, fb_id::MC_Home) != action_status::accepted)
         return Step::wait;
-    }
-    object.endless.newPosition = restored_from_record;
+    object.endless.newPosition = position_related;
     return home.go(homing);
-}
-
-/// The begin hook has to see the restored position before anybody relies on it.
-Step hand_over_record(Home& home, const AxisLock& lock)
-{
-    AxisEndlessPosition& endless = home.object().endless;
-    home.leave_homing(lock);
-    endless.endlessRefreshed = 0;
-    endless.homedByFb = 1;
-    return home.go(waiting_for_record, Step::wait);
-}
-
-Step wait_for_record(Home& home)
-{
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
-    const AxisLock lock(&home.axis());
-    if (!lock || home.object().endless.endlessRefreshed == 0)
-        return Step::wait;
-    home.release_command();
-    return home.go(done_state);
 }
 
 } // namespace motion_library

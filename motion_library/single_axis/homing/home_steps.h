@@ -30,8 +30,8 @@ enum HomeState : uint8_t
     waiting_for_offset = 12,
     reading_status = 14,
     waiting_for_status = 15,
-    waiting_for_record = 16, ///< the begin hook keeps it from then on
-    settling = 17,           ///< the axis has its new position
+    waiting_for_begin_hook = 16,
+    settling = 17, ///< the axis has its new position
 };
 
 struct Home : BlockCall<MC_Home_typ>
@@ -56,15 +56,6 @@ struct Home : BlockCall<MC_Home_typ>
 
     bool restores() const { return block.ModeLatch == home_mode::restore; }
 
-    /// The begin hook follows the position of an axis that is homed, however the block ends.
-    Step aborted()
-    {
-        if (axis().homing.homed == 1)
-            object().endless.homedByFb = 1;
-        report(MC_TRC_FB_INFO);
-        return go(aborted_state);
-    }
-
     /// Returns whether something else has happened to the axis; `step` then says how the block ends.
     bool stopped(Step& step)
     {
@@ -85,8 +76,8 @@ struct Home : BlockCall<MC_Home_typ>
     }
 };
 
-/// Ends the homing: the axis is homed and free for other blocks.
-Step end_homing(Home&, const AxisLock&);
+/// Leaves the rest to the begin hook: it takes the position, and keeps it in the record from then on.
+Step hand_over(Home&, const AxisLock&);
 
 // Position data of the encoder
 Step select_encoder(Home&);
@@ -97,7 +88,5 @@ Step wait_for_encoder(Home&);
 // The position comes back from the record
 Step begin_restore(Home&);
 Step restore(Home&);
-Step hand_over_record(Home&, const AxisLock&);
-Step wait_for_record(Home&);
 
 } // namespace motion_library

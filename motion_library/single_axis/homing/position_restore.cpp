@@ -23,158 +23,128 @@ int direction_of(const EncoderData& data) { return data.direction == counts_nega
 /// Place of the encoder in its range, in the direction of the axis.
 int64_t phase_of(const AxisEndlessPosition& endless)
 {
-    return RecoverMTPhase(endless.encData, endless.countRange) * direction_of(endless.encData);
+    return RecoverMTPhase(endless.encData, endless.found.countRange) * direction_of(endless.encData);
 }
 
 int32_t inside_period(int64_t position, uint32_t period) { return split_position(position, period).inside; }
 
 /// A periodic axis can use a part of a range that is too large, if the parts come out even.
-bool divide_range(AxisEndlessPosition& endless, uint64_t units)
+bool divide_range(EncoderRelation& encoder, uint32_t range, uint64_t units)
 {
     const auto parts = std::bit_ceil(std::max<uint64_t>(units / most_units + 1, 2));
-    endless.countRange = static_cast<uint32_t>(endless.countRange / parts);
-    return std::has_single_bit(endless.encData.countingRange) && endless.countRange != 0;
+    encoder.countRange = static_cast<uint32_t>(range / parts);
+    return std::has_single_bit(range) && encoder.countRange != 0;
 }
 
-void CorrectMTDiff(McObj& object)
+void CorrectMTDiff(AxisEndlessPosition& endless)
 {
-    AxisEndlessPosition& endless = object.endless;
-    int64_t last = endless.endlessPosition;
+    EncoderRelation& encoder = endless.found;
+    int64_t last = encoder.endlessPosition;
     if (endless.encData.direction == counts_negative) {
-        step_phase(object, 1); // the record holds the place from the other end of the range
-        last -= endless.rangeInt;
+        step_phase(encoder, 1); // the record holds the place from the other end of the range
+        last -= encoder.rangeInt;
     }
-    step_phase(object, ranges_passed(phase_of(endless) - last, endless.rangeInt));
+    step_phase(encoder, ranges_passed(phase_of(endless) - last, encoder.rangeInt));
 }
 
-void CorrectRefOffset(McObj& object)
+void CorrectRefOffset(AxisEndlessPosition& endless)
 {
-    AxisEndlessPosition& endless = object.endless;
+    EncoderRelation& encoder = endless.found;
     if (endless.encData.direction == counts_negative) {
-        step_reference(object, 1);
-        endless.endlessPosition -= endless.rangeInt;
+        step_reference(encoder, 1);
+        encoder.endlessPosition -= encoder.rangeInt;
     }
     const int32_t now = low_word(CalculateAbsoluteEncoderPosition(endless.encData));
-    step_reference(object, ranges_passed(int64_t{now} - endless.endlessPosition, endless.rangeInt));
+    step_reference(encoder, ranges_passed(int64_t{now} - encoder.endlessPosition, encoder.rangeInt));
 }
 
 /// Returns the offset of a linear axis whose record holds counts.
 int32_t GetRefOffsetGTDINT(const AxisEndlessPosition& endless)
 {
     const EncoderData& data = endless.encData;
-    const int32_t range = low_word(int64_t{data.countingRange} * endless.scaleNum / endless.scaleDen);
-    const auto last = static_cast<uint32_t>(endless.endlessPosition);
+    const EncoderRelation& encoder = endless.found;
+    const int32_t range = low_word(int64_t{data.countingRange} * encoder.scaleNum / encoder.scaleDen);
+    const auto last = static_cast<uint32_t>(encoder.endlessPosition);
     const int passed = ranges_passed(int64_t{data.count} - last, data.countingRange);
-    return endless.refOffset + passed * direction_of(data) * range;
+    return encoder.refOffset + passed * direction_of(data) * range;
 }
 
 } // namespace
 
 bool scale_encoder(McObj& object)
 {
-    AxisEndlessPosition& endless = object.endless;
-    const EncoderData& data = endless.encData;
+    EncoderRelation& encoder = object.endless.found;
+    const EncoderData& data = object.endless.encData;
     const uint32_t period = object.modulo.period;
-    endless.scaleDen = 0;
     if (!is_usable(data))
         return false;
 
     const int32_t divisor = period != 0 ? std::gcd(data.multiplier, data.divisor) : 1;
-    const auto numerator = static_cast<uint32_t>(data.multiplier / divisor);
-    const auto denominator = static_cast<uint32_t>(data.divisor / divisor);
-    const uint64_t units = uint64_t{data.countingRange} * numerator / denominator;
+    encoder.scaleNum = static_cast<uint32_t>(data.multiplier / divisor);
+    encoder.scaleDen = static_cast<uint32_t>(data.divisor / divisor);
+    const uint64_t units = uint64_t{data.countingRange} * encoder.scaleNum / encoder.scaleDen;
 
-    endless.countRange = data.countingRange;
-    endless.rangeBeyondDint = units >= most_units;
-    if (endless.rangeBeyondDint != 0 && period != 0 && !divide_range(endless, units))
+    encoder.countRange = data.countingRange;
+    encoder.rangeBeyondDint = units >= most_units;
+    if (encoder.rangeBeyondDint != 0 && period != 0 && !divide_range(encoder, data.countingRange, units))
         return false;
 
-    const uint64_t range = uint64_t{endless.countRange} * numerator; // in 1/denominator
-    endless.rangeInt = static_cast<int32_t>(range / denominator);
-    endless.rangeFrac = static_cast<uint32_t>(range % denominator);
-    endless.scaleNum = numerator;
-    relate_to_period(object, denominator);
-    const uint64_t half = (period != 0 ? static_cast<uint32_t>(endless.rangeInt) : units) / 2;
-    endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
-    endless.scaleDen = denominator;
+    const uint64_t range = uint64_t{encoder.countRange} * encoder.scaleNum; // in 1/scaleDen
+    encoder.rangeInt = static_cast<int32_t>(range / encoder.scaleDen);
+    encoder.rangeFrac = static_cast<uint32_t>(range % encoder.scaleDen);
+    relate_to_period(encoder, period);
+    const uint64_t half = (period != 0 ? static_cast<uint32_t>(encoder.rangeInt) : units) / 2;
+    object.endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
     return true;
 }
 
-void relate_to_period(McObj& object, uint32_t denominator)
+void relate_to_period(EncoderRelation& encoder, uint32_t period)
 {
-    AxisEndlessPosition& endless = object.endless;
-    endless.periodsMoved = 0;
-    endless.period = object.modulo.period;
-    if (endless.period == 0)
+    encoder.period = period;
+    if (period == 0)
         return;
-    const uint64_t range = uint64_t{endless.countRange} * endless.scaleNum; // in 1/denominator
-    endless.periodStepInt =
-        static_cast<int32_t>(range % (uint64_t{denominator} * endless.period) / denominator);
-    endless.periodStepFrac = endless.rangeFrac;
+    const uint64_t range = uint64_t{encoder.countRange} * encoder.scaleNum; // in 1/scaleDen
+    encoder.periodStepInt =
+        static_cast<int32_t>(range % (uint64_t{encoder.scaleDen} * period) / encoder.scaleDen);
+    encoder.periodStepFrac = encoder.rangeFrac;
 }
 
-void begin_record(McObj& object)
+void relate_to_encoder(McObj& object)
 {
-    const DRX40AXIS_typ& axis = axis_of(object);
     AxisEndlessPosition& endless = object.endless;
-    if (!has_encoder(axis)) {
-        endless.endlessPosition = axis.status.position;
-        store_record(object);
-        return;
-    }
-    endless.phaseInt = 0;
-    endless.phaseFrac = 0;
-    if (object.modulo.period != 0) {
-        const int64_t phase = phase_of(endless);
-        endless.periodOffsetFrac = 0;
-        endless.periodOffsetInt = low_word(axis.status.position - phase);
-        endless.endlessPosition = low_word(phase);
-        endless.refOffset = inside_period(phase - endless.encData.position, object.modulo.period);
-        ModuloMT(object);
+    const EncoderData& data = endless.encData;
+    EncoderRelation& encoder = endless.found;
+    encoder.phaseInt = 0;
+    encoder.phaseFrac = 0;
+    if (encoder.period != 0) {
+        encoder.endlessPosition = low_word(phase_of(endless));
+        encoder.refOffset = inside_period(phase_of(endless) - data.position, encoder.period);
     } else {
-        endless.refOffset = reference_offset(endless.encData, axis.homing.offset);
-        if (endless.rangeBeyondDint != 0) {
-            endless.endlessPosition = static_cast<int32_t>(endless.encData.count);
-        } else {
-            endless.endlessPosition = axis.status.position - endless.refOffset;
-            HandleEncoderOverflow(object);
-        }
+        encoder.endlessPosition = static_cast<int32_t>(data.count);
+        encoder.refOffset = reference_offset(data, axis_of(object).homing.offset);
     }
-    store_record(object);
 }
 
 int32_t restore_offset(McObj& object)
 {
     AxisEndlessPosition& endless = object.endless;
+    EncoderRelation& encoder = endless.found;
     if (!has_encoder(axis_of(object)))
-        return endless.endlessPosition;
-    if (object.modulo.period != 0) {
-        CorrectMTDiff(object);
+        return encoder.endlessPosition;
+    if (encoder.period != 0) {
+        CorrectMTDiff(endless);
+        encoder.endlessPosition = low_word(phase_of(endless));
         const int32_t position =
-            inside_period(phase_of(endless) + endless.phaseInt - endless.refOffset, object.modulo.period);
+            inside_period(phase_of(endless) + encoder.phaseInt - encoder.refOffset, encoder.period);
         return low_word(position - CalculateAbsoluteEncoderPosition(endless.encData));
     }
-    if (endless.rangeBeyondDint != 0) {
-        endless.refOffset = GetRefOffsetGTDINT(endless);
-        endless.endlessPosition = static_cast<int32_t>(endless.encData.count);
+    if (encoder.rangeBeyondDint != 0) {
+        encoder.refOffset = GetRefOffsetGTDINT(endless);
+        encoder.endlessPosition = static_cast<int32_t>(endless.encData.count);
     } else {
-        CorrectRefOffset(object);
+        CorrectRefOffset(endless);
     }
-    return endless.refOffset;
-}
-
-void follow_restored_position(McObj& object)
-{
-    const DRX40AXIS_typ& axis = axis_of(object);
-    AxisEndlessPosition& endless = object.endless;
-    if (!has_encoder(axis)) {
-        endless.endlessPosition = axis.status.position;
-    } else if (object.modulo.period != 0) {
-        const int64_t phase = phase_of(endless);
-        endless.periodOffsetFrac = 0;
-        endless.periodOffsetInt = low_word(axis.status.position - phase);
-        endless.endlessPosition = low_word(phase);
-    }
+    return encoder.refOffset;
 }
 
 } // namespace motion_library

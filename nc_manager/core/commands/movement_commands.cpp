@@ -50,7 +50,7 @@ progress give_up_start(drive_node& node, nc_object& object)
 progress stopped_before_start(nc_object& object)
 {
     if (is_homing(object))
-        object.axis_record->homing_request = homing_request::none;
+        object.axis_record->homing_request = homing_request::not_started;
     return finished;
 }
 
