@@ -282,6 +282,35 @@ INSTANTIATE_TEST_SUITE_P(Drives, StoppedHomings,
                                          StoppedHoming{"refusing_restoring", 4, true, home_mode::restore}),
                          [](const auto& info) { return std::string(info.param.drive); });
 
+/// A homing that was stopped in its first cycles lets the drive get all parameters anew.
+TEST(EndlessPosition, OutlivesALostConnection)
+{
+    for (const uint8_t parameters_sent : {1, 0}) {
+        SCOPED_TRACE(int(parameters_sent));
+        constexpr uint32_t period = 3600;
+        Drive drive{64, 1000, 3};
+        EndlessPosition_typ record = {};
+        int32_t shown = 0;
+        {
+            PoweredAxis axis(drive, record, period);
+            const int32_t& position = axis.object.modulo.inside;
+            ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
+            ASSERT_EQ(axis.home(home_mode::set_position, 1000), 0);
+            axis.axis.network.initialised = 0;
+            axis.manager.cycle(5);
+            axis.axis.global_init_done = parameters_sent;
+            axis.axis.network.initialised = 1;
+            axis.manager.cycle(30);
+            EXPECT_EQ(position, 1000);
+            axis.move(100'000, 900);
+            shown = position;
+        }
+        PoweredAxis axis(drive, record, period);
+        ASSERT_EQ(axis.home(home_mode::restore), 0);
+        EXPECT_NEAR(axis.object.modulo.inside, shown, 3);
+    }
+}
+
 TEST(EndlessPosition, OfALongerPeriodIsRefused)
 {
     Drive drive{64, 1000, 3};

@@ -85,6 +85,14 @@ void note_kept_position(McObj& object, const DRX40AXIS_typ& axis)
         replace_new_position(object, position_taken, position_kept);
 }
 
+/// The periods of another position begin at 0.
+void find_periods(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const bool keeps_position =
+        axis.homing.homed == 1 && outcome_of(object.endless.newPosition, object, axis) <= position_kept;
+    (keeps_position ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
+}
+
 void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
 {
     note_restart(object, axis);
@@ -96,9 +104,8 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
     if (object.restartSeen != 0)
         forget_axis_values(object);
-    const bool keeps_position =
-        axis.homing.homed == 1 && outcome_of(object.endless.newPosition, object, axis) <= position_kept;
-    (keeps_position ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
+    note_kept_position(object, axis);
+    find_periods(object, axis);
     object.parArray.header.processed = 1; // the list is free
     object.initState = init_acknowledge_restart;
 }
@@ -138,7 +145,6 @@ void send_parameters(McObj& object, const DRX40AXIS_typ& axis)
     if (axis.global_init_done != 0) {
         if (object.parametersTaken == 0 || object.restartSeen != 0)
             take_parameters(object, axis);
-        note_kept_position(object, axis);
         object.initState = init_message_mode;
     } else if (McNcaction(&axis, ncGLOBAL, ncINIT, fb_id::MC_InitFunction) == action_status::accepted) {
         object.initState = init_wait_for_parameters;
@@ -150,7 +156,7 @@ void wait_for_parameters(McObj& object, const DRX40AXIS_typ& axis)
 {
     if (axis.global_init_done == parameter_group_done) {
         take_parameters(object, axis);
-        ModuloInit(object.modulo, axis.status.position);
+        find_periods(object, axis);
         object.initState = init_message_mode;
     } else if (axis.message.errors != 0 && object.ncObject->command_lock == 0) {
         fail(object, error::initialization_failed);
