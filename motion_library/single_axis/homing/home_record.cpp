@@ -32,6 +32,7 @@ Step select_encoder(Home& home)
     ParameterList list = home.list();
     if (!list)
         return Step::wait;
+    list.set(parid::abort_block_read, uint8_t{0}); // a lost connection may have left one open
     list.set(parid::encoder_index_position_data_block, of_position_controller);
     if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != Sent::accepted)
         return Step::wait;

@@ -1,0 +1,107 @@
+// A machine is switched off and on again: its axis knows where it is, without a homing movement.
+
+#include "endless_machine.h"
+
+#include <vector>
+
+namespace endless_positions
+{
+namespace
+{
+
+struct Way
+{
+    uint32_t period;
+    std::vector<float> targets; ///< over more than one range of the encoder
+};
+
+class EndlessPosition : public testing::TestWithParam<Way>
+{};
+
+TEST_P(EndlessPosition, IsThereAgainAfterAPowerCycle)
+{
+    constexpr int turned_by_hand = -2; // revolutions, while it is off
+    const Axis kind{.period = GetParam().period};
+    EndlessPosition_typ record = {};
+    double increments = 30'000;
+    {
+        EndlessMachine machine(kind, record, increments);
+        ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+        EXPECT_NEAR(machine.actual.Position, 100, 1);
+        for (const float target : GetParam().targets)
+            machine.go_to(target);
+        increments = machine.motor.increments();
+    }
+    increments += turned_by_hand * double(EndlessMachine::increments_per_revolution);
+
+    EndlessMachine machine(kind, record, increments);
+    ASSERT_EQ(machine.home_axis(home_mode::restore), 0);
+    EXPECT_TRUE(machine.actual.Valid);
+    float expected = GetParam().targets.back() + turned_by_hand * 1000.0F;
+    if (expected < 0 && kind.period != 0)
+        expected += kind.period;
+    EXPECT_NEAR(machine.actual.Position, expected, 2);
+    machine.go_to(500);
+    EXPECT_NEAR(machine.actual.Position, 500, 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Axes, EndlessPosition,
+                         testing::Values(Way{0, {3000, 32'000}}, Way{3600, {3000, 2000, 900, 300, 1500}}));
+
+/// Its program sets the period of the format after each start.
+TEST(EndlessPositionOfAFormat, OutlivesANewPeriodAndAPositionThatIsSet)
+{
+    for (const bool sets_position : {false, true}) {
+        SCOPED_TRACE(sets_position);
+        const uint32_t period = sets_position ? 3600 : 2500;
+        EndlessPosition_typ record = {};
+        double increments = 30'000;
+        {
+            EndlessMachine machine({.period = 3600}, record, increments);
+            ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+            machine.go_to(3000);
+            machine.set_period(period);
+            if (sets_position) {
+                EXPECT_EQ(machine.home_axis(home_mode::set_position, 700), 0);
+            }
+            for (const float position : {2000, 1500, 1000, 500, 900})
+                machine.go_to(position);
+            increments = machine.motor.increments();
+        }
+        EndlessMachine machine({.period = 3600}, record, increments);
+        machine.set_period(period);
+        ASSERT_EQ(machine.home_axis(home_mode::restore), 0);
+        EXPECT_NEAR(machine.actual.Position, 900, 2);
+    }
+}
+
+/// The drive had begun to tell where its encoder stands.
+TEST(EndlessPositionOfALostDrive, CanBeRestoredAgain)
+{
+    EndlessPosition_typ record = {};
+    EndlessMachine machine({.period = 3600}, record, 30'000);
+    MC_KQ_NetworkInit_typ network{.Axis = &machine.axis, .Command = network_command::start};
+    MC_Reset_typ reset{.Axis = &machine.axis};
+    machine.plc.program(2, [&] {
+        machine.plc.call(network);
+        machine.plc.call(reset);
+    });
+    ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+    for (int cycles = 1; cycles < 12; ++cycles) {
+        machine.home.HomingMode = home_mode::restore;
+        machine.home.Execute = true;
+        machine.plc.cycles(cycles);
+        network.Execute = true;
+        ASSERT_TRUE(machine.plc.run_until([&] { return network.Done; }, 60s)) << network.ErrorID;
+        machine.home.Execute = network.Execute = false;
+        machine.plc.run(500ms);
+        reset.Execute = true;
+        ASSERT_TRUE(machine.plc.run_until([&] { return reset.Done; }, 5s)) << reset.ErrorID;
+        reset.Execute = false;
+        machine.plc.run(20ms);
+        EXPECT_EQ(machine.home_axis(home_mode::restore), 0) << "lost after " << cycles << " cycles";
+    }
+}
+
+} // namespace
+} // namespace endless_positions
