@@ -73,12 +73,20 @@ struct AxisEndlessPosition
     uint8_t homingFlagDefault;
 };
 
+/// Whether the begin hook keeps the record of an encoder up to date.
+enum EncoderFollowing : uint8_t
+{
+    encoder_left_alone = 0,
+    encoder_followed = 1, ///< a homing has ended
+    encoder_waits = 2     ///< it is followed again when its next homing fails without giving it another position
+};
+
 /// What the library keeps in order to follow one of the further encoders of a drive channel.
 struct DrxEncEndless
 {
     EndlessPosDrxEnc_typ* record;
     uint8_t valid;
-    uint8_t active; ///< a homing of the encoder finished: the begin hook keeps the record up to date
+    uint8_t active; ///< one of `EncoderFollowing`
     int64_t range;  ///< encoder units: range + rangeFrac / encData.divisor
     uint32_t rangeFrac;
     uint16_t valueOffset; ///< place of the actual position in the channel's cyclic values

@@ -167,6 +167,44 @@ TEST(DriveEncoder, AHomingThatFailsAtItsEndLeavesNoOldPosition)
     EXPECT_FALSE(machine.record.DataValid);
 }
 
+/// The drive refuses it, or is lost for a moment.
+TEST(DriveEncoder, AHomingThatComesToNothingLeavesTheRecordInUse)
+{
+    const struct
+    {
+        const char* name;
+        uint8_t mode;
+        int lost_after; ///< cycles, 0 = the drive refuses
+    } rows[] = {{"refused", home_mode::direct, 0},
+                {"refused to restore", home_mode::restore, 0},
+                {"lost before the restoring", home_mode::restore, 3},
+                {"lost behind it", home_mode::restore, 8}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        Encoder encoder{.way = 5'300};
+        EndlessPosDrxEnc_typ position = {};
+        {
+            DriveWithEncoder machine(encoder, position);
+            ASSERT_EQ(machine.home_encoder(home_mode::direct, 100), 0);
+            machine.home.Execute = false;
+            machine.plc.run(20ms);
+            machine.home.HomingMode = row.mode;
+            machine.home.Execute = true;
+            machine.plc.cycles(row.lost_after);
+            if (row.lost_after != 0)
+                machine.drive.faults.lost_frames = 100;
+            else
+                machine.drive.refuse(parid::encoder1_command_start_homing_procedure, 7);
+            EXPECT_NE(machine.home_encoder(row.mode), 0);
+            machine.plc.run(500ms);
+            machine.turn(50'000);
+        }
+        DriveWithEncoder machine(encoder, position);
+        ASSERT_EQ(machine.home_encoder(home_mode::restore), 0);
+        EXPECT_EQ(encoder.position(), 100 + 50'000);
+    }
+}
+
 TEST(DriveEncoder, NextHomingEndsTheOneBefore)
 {
     Encoder encoder;

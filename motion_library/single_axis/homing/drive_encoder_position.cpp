@@ -60,8 +60,8 @@ void refresh(const McMod& channel, DrxEncEndless& encoder)
 void register_record(DrxEncEndless& encoder, EndlessPosDrxEnc_typ* record)
 {
     // Of an encoder that was homed with another record, or without, nothing is known that could go into this one.
-    const bool active = encoder.active != 0 && encoder.record == record;
-    encoder.active = 0; // the begin hook leaves the record alone
+    const uint8_t active = encoder.record == record ? encoder.active : uint8_t{encoder_left_alone};
+    encoder.active = encoder_left_alone; // the begin hook leaves the record alone
     std::atomic_signal_fence(std::memory_order_seq_cst);
     encoder.record = record;
     ValidateChecksumEndlessPosExtEnc(encoder);
@@ -111,6 +111,7 @@ void begin_record(DrxEncEndless& encoder, int32_t homing_offset)
 void restore_position(DrxEncEndless& encoder)
 {
     CorrectRefOffsetExtEnc(encoder);
+    encoder.lastPosition = encoder.encData.position;
     encoder.endlessPosition = CalculateAbsoluteEncoderPosition(encoder.encData);
     CalculateChecksumEndlessPosExtEnc(encoder);
 }
@@ -124,7 +125,7 @@ void CorrectRefOffsetExtEnc(DrxEncEndless& encoder)
 void refresh_encoder_positions(McMod& channel)
 {
     for (DrxEncEndless& encoder : channel.encoder) {
-        if (encoder.active != 0 && encoder.record != nullptr)
+        if (encoder.active == encoder_followed && encoder.record != nullptr)
             refresh(channel, encoder);
     }
 }

@@ -82,8 +82,26 @@ struct HomeEncoder : BlockCall<MC_KQ_HomeDrxEncoder_typ>
 
     Step done()
     {
-        encoder().active = 1; // the begin hook follows the encoder from now on
+        encoder().active = encoder_followed;
         return go(done_state);
+    }
+
+    void empty_record()
+    {
+        *encoder().record = {};
+        encoder().valid = 0;
+    }
+
+    /// The encoder has its position still, unless the drive was lost when it had been asked for another one.
+    void failed_in(uint8_t state)
+    {
+        if (!has_axis() || encoder().active != encoder_waits || homings() != block.HomingNumber)
+            return;
+        const bool may_be_elsewhere =
+            !restores() && state == waiting_for_start && block.ErrorNumber != error::drive_error;
+        encoder().active = may_be_elsewhere ? encoder_left_alone : encoder_followed;
+        if (may_be_elsewhere && has_record())
+            empty_record();
     }
 
     /// Another homing of the same encoder has begun.
@@ -142,7 +160,8 @@ Step begin(HomeEncoder& home)
 {
     if (const uint16_t error = take_inputs(home))
         return home.fail(error);
-    home.encoder().active = 0;
+    if (home.encoder().active == encoder_followed)
+        home.encoder().active = encoder_waits;
     home.block.HomingNumber = ++std::atomic_ref(home.homings());
     return home.go(creating_block);
 }
@@ -226,13 +245,13 @@ Step wait_for_start(HomeEncoder& home)
         return home.fail(error::drive_error);
     block.TimeStamp = p_nc_list->cycle_time_stamp;
     DrxEncEndless& encoder = home.encoder();
+    encoder.active = home.restores() ? encoder_waits : encoder_left_alone;
     if (home.restores()) {
         encoder.lastPosition = block.OffsetLatch;
         if (!home.simulated())
             encoder.lastPosition += static_cast<int32_t>(CalculateAbsoluteEncoderPosition(encoder.encData));
     } else if (home.has_record()) {
-        *encoder.record = {}; // until the homing has ended, no position is worth to be restored
-        encoder.valid = 0;
+        home.empty_record(); // until the homing has ended, no position is worth to be restored
     }
     return home.go(waiting_for_fresh_bit, Step::wait);
 }
@@ -340,8 +359,9 @@ Step run_home(HomeEncoder& home)
     MC_KQ_HomeDrxEncoder_typ& block = home.block;
     if (block.State == creating_block && !home.ready(check::initialised))
         return Step::wait;
-    // A set-up that has begun is seen to its end, since the next homing builds on it.
-    const bool sets_up = block.State == waiting_for_block || block.State == cyclic_setup::read_list ||
+    // What has begun is seen to its end, since the next homing builds on it.
+    const bool sets_up = block.State == waiting_for_block || block.State == waiting_for_start ||
+                         block.State == cyclic_setup::read_list ||
                          block.State == cyclic_setup::read_confirmation;
     if (block.State != idle_state && !sets_up && home.homings() != block.HomingNumber)
         return home.aborted();
@@ -372,7 +392,10 @@ void MC_KQ_HomeDrxEncoder(MC_KQ_HomeDrxEncoder_typ* block)
     using namespace motion_library;
     unless_idle(*block, [=] {
         HomeEncoder home(*block);
+        const uint8_t state = block->State;
         home.run([&] { return run_home(home); });
+        if (state != error_state && block->State == error_state)
+            home.failed_in(state);
         block->HomingOffset = block->HomingOffsetLatch;
     });
 }
