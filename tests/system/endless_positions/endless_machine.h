@@ -26,6 +26,7 @@ struct Axis
     uint32_t period = 0;
     uint32_t units = 1000; ///< for `revolutions` of the motor
     uint32_t revolutions = 1;
+    bool inverted = false; ///< the encoder counts backwards
 };
 
 class EndlessMachine
@@ -38,6 +39,7 @@ public:
               plc, "gAxis1",
               {.simulation = "OFF", .attributes = attributes(kind), .parameters = [&](DRX40AXIS_typ& start) {
                    set_motor_parameters(start);
+                   start.encoder.count_direction = kind.inverted ? 255 : 0;
                    start.encoder.units_per_load_revs = kind.units;
                    start.encoder.encoder_revs_per_load_rev = kind.revolutions;
                }}))
