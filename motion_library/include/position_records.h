@@ -8,6 +8,9 @@
 /// The position belongs to the period that the axis had when it was switched off. If that is not the one of the deployment, set
 /// it by `MC_KQ_InitModPos` before the restore; a new one comes after that. When a homed axis gets its first period, or loses
 /// it, the record is emptied.
+///
+/// While the axis is switched off, or not homed yet, it may turn by less than half the range of its encoder: longer ways are
+/// taken for shorter ones. A position from a simulation can't be restored for the encoder, which is homed anew then.
 #pragma once
 
 #include "motion_block.h"

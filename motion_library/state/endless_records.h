@@ -78,7 +78,7 @@ enum EncoderFollowing : uint8_t
 {
     encoder_left_alone = 0,
     encoder_followed = 1, ///< a homing has ended
-    encoder_waits = 2     ///< it is followed again when its next homing fails without giving it another position
+    encoder_waits = 2 ///< it is followed again when its next homing fails without giving it another position
 };
 
 /// What the library keeps in order to follow one of the further encoders of a drive channel.

@@ -285,4 +285,20 @@ TEST_F(RecordTest, SimulatedAxesGetTheirPositionBackToo)
     EXPECT_EQ(record.copy[1].data.endlessPosition, 777);
 }
 
+TEST_F(RecordTest, ThePositionOfASimulationIsNotThatOfTheEncoder)
+{
+    register_record();
+    manager.position_data = encoder;
+    for (const bool simulated : {true, false}) {
+        axis.simulation.mode = simulated;
+        MC_Home_typ home = homing(home_mode::direct);
+        ASSERT_TRUE(ends(home) && home.Done) << home.ErrorID;
+        manager.cycle(3);
+        axis.simulation.mode = 0;
+        MC_Home_typ restore = homing(home_mode::restore);
+        ASSERT_TRUE(ends(restore));
+        EXPECT_EQ(restore.ErrorID, simulated ? 29297 : 0);
+    }
+}
+
 } // namespace

@@ -15,6 +15,9 @@ namespace motion_library
 namespace
 {
 
+/// Stands in the record of an axis without an encoder: no fraction is as large. Another axis can't use the position.
+constexpr uint32_t without_encoder = 0xFFFFFFFF;
+
 /// After a homing without a record, it is not known how the axis lies to its encoder.
 bool can_follow(const McObj& object)
 {
@@ -56,17 +59,22 @@ void update_position(McObj& object)
 void store_record(McObj& object)
 {
     const EncoderRelation& encoder = object.endless.followed;
-    write_record(*object.endless.endlessRecordAddress, {.endlessPosition = encoder.endlessPosition,
-                                                        .phaseInt = encoder.phaseInt,
-                                                        .phaseFrac = encoder.phaseFrac,
-                                                        .refOffset = encoder.refOffset});
+    const bool has_fraction = has_encoder(axis_of(object));
+    write_record(*object.endless.endlessRecordAddress,
+                 {.endlessPosition = encoder.endlessPosition,
+                  .phaseInt = encoder.phaseInt,
+                  .phaseFrac = has_fraction ? encoder.phaseFrac : without_encoder,
+                  .refOffset = encoder.refOffset});
     object.endless.endlessRecordValid = 1;
 }
 
-/// Returns whether the position can be one of this axis. It can't in most cases if the period was longer, or there was one.
-bool fits_period(const EndlessPosition_typ::Data& stored, uint32_t period)
+/// Returns whether the position can be one of an axis with an encoder. It can't if the axis was simulated, and in most cases if
+/// its period was longer, or there was one.
+bool fits_encoder(const EndlessPosition_typ::Data& stored, uint32_t period)
 {
     const auto lies_inside = [=](int32_t value) { return static_cast<uint32_t>(value) < period; };
+    if (stored.phaseFrac == without_encoder)
+        return false;
     return period != 0 ? lies_inside(stored.phaseInt) && lies_inside(stored.refOffset) : stored.phaseInt == 0;
 }
 
@@ -99,7 +107,7 @@ bool load_record(McObj& object)
     if (endless.endlessRecordValid == 0)
         return false;
     const EndlessPosition_typ::Data& stored = endless.endlessRecordAddress->copy[0].data;
-    if (has_encoder(axis_of(object)) && !fits_period(stored, object.modulo.period))
+    if (has_encoder(axis_of(object)) && !fits_encoder(stored, object.modulo.period))
         return false;
     endless.found.endlessPosition = stored.endlessPosition;
     endless.found.phaseInt = stored.phaseInt;
@@ -114,6 +122,8 @@ void begin_endless_position(McObj& object)
     endless.followed = endless.found;
     endless.followed.periodOffsetInt = axis_of(object).status.position - endless.found.endlessPosition;
     endless.followed.periodOffsetFrac = 0;
+    if (!has_encoder(axis_of(object)))
+        endless.followed.scaleDen = 0; // a simulation may end
     endless.periodsMoved = 0;
     update_position(object);
     store_record(object);
