@@ -14,11 +14,13 @@ namespace platform
 namespace
 {
 
-constexpr int look_period = 5; ///< seconds of host time
+using namespace std::chrono_literals;
+using std::chrono::microseconds;
+
 constexpr int looks_without_activity = 4;
 constexpr uint32_t calls_per_postponement = 64;
 
-bool watching = false;
+microseconds look_period{}; ///< of processor time; 0 = nobody looks
 uint32_t postponing_calls = 0;
 uint32_t seen_activity = 0;
 int idle_looks = 0;
@@ -35,45 +37,44 @@ void look(int)
         seen_activity = activity;
         idle_looks = 0;
     } else if (++idle_looks == looks_without_activity) {
-        write_text("platform: no platform call for 20 s from task \"");
+        write_text("platform: task \"");
         write_text(current_task_name());
-        write_text("\"\n");
+        write_text("\" runs on and on without a platform call\n");
         std::abort();
     }
 }
 
-void set_timer(int seconds)
+/// The timer runs only while the process does, so a busy host makes no task late.
+void set_timer(microseconds period)
 {
-    const itimerval period{{seconds, 0}, {seconds, 0}};
-    setitimer(ITIMER_REAL, &period, nullptr);
+    const timeval time{time_t(period / 1s), suseconds_t((period % 1s).count())};
+    const itimerval timer{time, time};
+    setitimer(ITIMER_PROF, &timer, nullptr);
 }
 
 } // namespace
 
-void start_watchdog()
+void start_watchdog(std::chrono::milliseconds longest_run)
 {
-    const char* setting = std::getenv("PLATFORM_WATCHDOG");
-    if (setting && std::strcmp(setting, "off") == 0)
-        return;
     struct sigaction action
     {};
     action.sa_handler = look;
     action.sa_flags = SA_RESTART;
-    sigaction(SIGALRM, &action, nullptr);
+    sigaction(SIGPROF, &action, nullptr);
     idle_looks = 0;
-    watching = true;
+    look_period = microseconds(longest_run) / looks_without_activity;
     set_timer(look_period);
 }
 
 void stop_watchdog()
 {
-    watching = false;
-    set_timer(0);
+    look_period = {};
+    set_timer(look_period);
 }
 
 void postpone_watchdog()
 {
-    if (watching && ++postponing_calls % calls_per_postponement == 0)
+    if (look_period.count() != 0 && ++postponing_calls % calls_per_postponement == 0)
         set_timer(look_period);
 }
 

@@ -3,9 +3,12 @@
 #include "bench/controller.h"
 #include "clock_and_text.h"
 #include "kernel.h"
+#include "runtime/watchdog.h"
 #include "task_classes.h"
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 using namespace bench;
 
@@ -217,6 +220,21 @@ TEST_F(Scheduling, ATestHoldsTasksByName)
     EXPECT_EQ(plc.tasks().back().state, "held");
     plc.release("idle");
     EXPECT_EQ(log, "i");
+}
+
+TEST_F(Scheduling, OnlyATaskThatKeepsTheProcessorIsTakenForAnEndlessLoop)
+{
+    const auto begin = [] { platform::start_watchdog(40ms); };
+    const auto wait_for_processor = [] { std::this_thread::sleep_for(200ms); };
+    volatile bool ends = false;
+    EXPECT_EXIT((begin(), wait_for_processor(), std::_Exit(0)), testing::ExitedWithCode(0), "");
+    EXPECT_DEATH(
+        {
+            begin();
+            while (!ends)
+                ;
+        },
+        "task \"Test\" runs on and on");
 }
 
 TEST_F(Scheduling, TheClocksShowTheirBases)
