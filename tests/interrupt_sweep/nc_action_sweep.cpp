@@ -1,6 +1,10 @@
 // A user task gives an NC action, and the NC cycle comes in at any of its steps.
 
+#include "core/channels/net_phase.h"
+#include "core/channels/node_reinitialisation.h"
+#include "core/state/idle_task.h"
 #include "nc_manager/managed_drive.h"
+#include "network/drive_startup/drive_startup.h"
 #include "parameter_ids.h"
 #include "steps.h"
 
@@ -149,6 +153,64 @@ TEST_F(Interrupted, AStartOfOneDriveByTheNcCycle)
         },
         [&] { EXPECT_EQ(drive.act(ncNETWORK, ncINIT_WITHOUT_DOWNLOAD), action_status::accepted); },
         [&] { EXPECT_TRUE(start.request == 0 || start.action == ncINIT_WITHOUT_DOWNLOAD); }, [] {});
+}
+
+TEST_F(Interrupted, TheEndOfAStartByTheNextStart)
+{
+    // The idle task ends a start while a program asks for another one in every cycle. The one that is accepted has to stay.
+    const struct
+    {
+        const char* name;
+        uint8_t startup_lock;
+        std::function<void(drive_node&)> begin, end;
+    } cases[] = {
+        {"of one drive", 1, [](drive_node& node) { node.net_phase = net_phase::hardware_information; },
+         [](drive_node& node) { set_net_phase(node, net_phase::ready); }},
+        {"of all drives, this one has been ready before the others", 0, [](drive_node&) {},
+         [this](drive_node&) { BasisInitEpilogue(drive.manager, startup_state::restart); }},
+        {"of all drives, this one has kept running", 1, [](drive_node& node) { node.kept_running = 1; },
+         [this](drive_node&) { BasisInitEpilogue(drive.manager, startup_state::restart); }},
+    };
+    drive_node& node = drive.node;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        bool accepted = false;
+        steps.interrupt(
+            [&] {
+                node.startup_lock = c.startup_lock;
+                node.reinit = {};
+                c.begin(node);
+            },
+            [&] { c.end(node); }, [&] { accepted = drive.act(ncNETWORK, ncINIT) == action_status::accepted; },
+            [&] {
+                if (!accepted)
+                    return;
+                EXPECT_EQ(node.reinit.request, reinit_request::made);
+                EXPECT_EQ(node.startup_lock, 1);
+                EXPECT_EQ(node.cyclic_phase, net_phase::requested);
+                EXPECT_EQ(node.net_phase, net_phase::requested);
+                EXPECT_EQ(node.network_initialised, 0);
+            });
+    }
+}
+
+TEST_F(Interrupted, TheStartOfALostDriveByTheRequestForOne)
+{
+    // The drive has come back by itself, and the NC cycle has its start posted: there is one start, whoever has been faster.
+    drive_node& node = drive.node;
+    bool accepted = false;
+    steps.interrupt(
+        [&] {
+            node.startup_lock = 0;
+            node.reinit = {.step = reinit_step::post_start};
+        },
+        [&] { TcNetInitFunction(drive.manager, node); },
+        [&] { accepted = drive.act(ncNETWORK, ncINIT) == action_status::accepted; },
+        [&] {
+            nc_idle_msg start;
+            const bool posted = RtkReadFifo(drive.manager.message_fifo, &start, sizeof start, 0) == 0;
+            EXPECT_NE(posted, accepted);
+        });
 }
 
 } // namespace

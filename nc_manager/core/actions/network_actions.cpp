@@ -96,6 +96,7 @@ uint16_t start_node(const action_call& call)
         return action_status::not_ready;
     if (!sem_alloc(node.startup_lock, call.manager.command_locks))
         return refuse(call.object, error::network_init_is_active);
+    const CriticalSectionGuard guard(call.manager.global_data); // the drive may be lost meanwhile
     node.reinit.action = call.action;
     publish(node.reinit.request, reinit_request::made); // a lost drive is looked for already
     SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);

@@ -75,7 +75,6 @@ void release_node(drive_node& node)
     node.reinit.countdown = reinit_delay_100ms * node.cycles_per_100ms;
     node.node_ready = 1;
     node.acyclic_trace = 1;
-    publish(node.startup_lock, 0); // from here on a more urgent task may request the next start
 }
 
 void request_start(drive_node& node)
@@ -105,7 +104,6 @@ void switch_off(drive_node& node)
     }
     node.node_ready = 0;
     node.reinit.request = 0;
-    publish(node.startup_lock, 0);
 }
 
 /// In operation the cyclic task writes `initialised` and `phase`, together with the first status of the drive.
@@ -179,6 +177,8 @@ void set_net_phase(drive_node& node, uint8_t phase)
     node.network_initialised = phase == net_phase::ready;
     node.net_phase = phase;
     show_in_objects(node);
+    if (phase == net_phase::ready || phase == net_phase::off)
+        publish(node.startup_lock, 0); // from here on a more urgent task may request the next start
 }
 
 void enter_ncsys_version_into_ncobj(drive_node& node)

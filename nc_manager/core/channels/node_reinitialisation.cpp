@@ -6,6 +6,7 @@
 #include "core/commands/command_reset.h"
 #include "core/commands/command_step.h"
 #include "core/state/idle_task.h"
+#include "core/state/locks.h"
 #include "core/state/network_trace.h"
 
 #include <cstdlib>
@@ -125,25 +126,28 @@ void choose_start(drive_node& node)
         reinit.step = reinit_step::wait_for_request;
 }
 
+/// Whoever has requested the start holds the lock already. A request that comes just now has to begin anew.
 void post_start(const global_block& manager, drive_node& node)
 {
     node_reinit& reinit = node.reinit;
-    if (node.startup_lock && !is_requested(node))
+    const bool requested = reinit.request == reinit_request::running;
+    if (!requested && !sem_alloc(node.startup_lock, manager.command_locks))
         return;
-    if (postIdleMessage(manager, idle_job::network_init, &node, reinit.start_kind) != 0)
+    if (postIdleMessage(manager, idle_job::network_init, &node, reinit.start_kind) != 0) {
+        if (!requested)
+            node.startup_lock = 0;
         return;
-    reinit.idle_request = idle_request::posted;
+    }
     if (reinit.start_kind != startup_step::ready && reinit.start_kind != startup_step::parameters_only)
         NetworkInit_ResetUserStatusNcMod(node);
     set_net_phase(node, net_phase::requested);
     reinit.step = reinit_step::start_runs;
 }
 
+/// The lock is free again when the idle task has ended the start, with or without success.
 void await_start(drive_node& node)
 {
-    if (node.reinit.idle_request == idle_request::none)
-        node.startup_lock = 0;
-    else if (node.startup_lock)
+    if (node.startup_lock)
         return;
     node.reinit.step = reinit_step::begin;
     node.reinit.countdown = half_a_second(node);

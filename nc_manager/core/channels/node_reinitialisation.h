@@ -27,7 +27,6 @@ inline constexpr uint16_t at_rest = 1200;
 /// The values of `node_reinit::idle_request`.
 namespace idle_request
 {
-inline constexpr uint8_t none = 0;
 inline constexpr uint8_t posted = 1;
 inline constexpr uint8_t answered = 2;
 } // namespace idle_request

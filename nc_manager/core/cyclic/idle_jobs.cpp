@@ -59,7 +59,6 @@ void start_drive(global_block& manager, drive_node& node, int16_t start_step)
             write_err_rec_all(node, error, true);
         take_out_of_operation(manager, node, net_phase::off);
     }
-    node.reinit.idle_request = idle_request::none;
 }
 
 void read_boot_state(drive_node& node)

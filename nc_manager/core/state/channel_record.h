@@ -100,7 +100,7 @@ struct node_reinit
 {
     uint16_t step;
     uint16_t traced_step;
-    uint8_t idle_request; ///< 0 none, 1 posted, 2 answered by the idle task
+    uint8_t idle_request; ///< reading of the boot state: 1 posted, 2 answered by the idle task
     uint8_t request;      ///< 0 none, 1 new, 2 running
     uint16_t action;      ///< the NC action that asked: 512 or 832
     uint16_t countdown;   ///< cycles

@@ -293,6 +293,15 @@ void release_nodes(global_block& manager)
     }
 }
 
+/// The node's own re-initialisation rests until the common start-up has ended, and then begins anew. A drive that is ready before
+/// the others may be asked to start again by then, so this comes first.
+void rewind_reinitialisation(drive_node& node)
+{
+    node.reinit.step = reinit_step::begin;
+    node.reinit.request = reinit_request::none;
+    node.reinit.countdown = 5 * node.cycles_per_100ms;
+}
+
 } // namespace
 
 void BasisInitExecute(global_block& manager, startup_state kind)
@@ -304,6 +313,9 @@ void BasisInitExecute(global_block& manager, startup_state kind)
         if (manager.network_coupling.no_network_time && manager.nc_task_class == 1)
             nwc_init_tc1_output_synchron(manager);
     }
+    for (drive_node& node : nodes(manager))
+        if (node.prologue_state == taking_part)
+            rewind_reinitialisation(node);
     if (manager.init_error.number != 0)
         return;
     if (first_start)
@@ -369,15 +381,10 @@ void BasisInitEpilogue(global_block& manager, startup_state kind)
     if (kind == startup_state::first_start)
         return;
     for (drive_node& node : nodes(manager)) {
-        if (node.prologue_state != excluded) {
-            if (node.kept_running) {
-                node.settings.startup_excluded = 0;
-                node.kept_running = 0;
-                set_net_phase(node, net_phase::ready);
-            }
-            node.reinit.step = reinit_step::begin;
-            node.reinit.request = reinit_request::none;
-            node.reinit.countdown = 5 * node.cycles_per_100ms;
+        if (node.kept_running) {
+            node.settings.startup_excluded = 0;
+            node.kept_running = 0;
+            set_net_phase(node, net_phase::ready);
         }
         node.prologue_state = idle;
     }
