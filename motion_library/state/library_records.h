@@ -26,6 +26,7 @@
 #include "kept_period.h"
 #include "manager_object.h"
 #include "nc_object.h"
+#include "publish.h"
 #include "requests.h"
 #include "selectors.h"
 #include "trace_records.h"
@@ -441,18 +442,21 @@ inline bool has_encoder(const DRX40AXIS_typ& axis)
 /// Returns whether the cyclic data of the axis's channel are set up.
 inline bool channel_runs(const McObj& object) { return object.mcMod->setupState == setup_running; }
 
+/// Tells the blocks that count from a period that the position, the period or the units of the axis have been set anew. The begin
+/// hook and blocks of all tasks do so.
+inline void announce_new_periods(McObj& object) { std::atomic_ref(object.positionResetCount).fetch_add(1); }
+
 /// Returns the period in which an axis stands, for a block that counts from it.
 inline KeptPeriod present_period(const McObj& object)
 {
-    const uint16_t mark = object.positionResetCount; // read first: a homing in between makes it an old one
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    const uint16_t mark = published(object.positionResetCount); // a homing in between makes it an old one
     return {.base = position_of(object.modulo).base, .mark = mark, .taken = true};
 }
 
 /// Returns whether a period is still one of the axis's.
 inline bool is_current(const KeptPeriod& kept, const McObj& object)
 {
-    return kept.taken && kept.mark == object.positionResetCount;
+    return kept.taken && kept.mark == published(object.positionResetCount);
 }
 
 /// Returns the parameter number that a function has on this axis, or 0 when the axis lacks the function.

@@ -21,10 +21,10 @@ const ModuloRecord& master_units(const Call& call) { return object_of(&call.mast
 
 uint8_t position_mark(const Call& call)
 {
-    return static_cast<uint8_t>(object_of(&call.master()).positionResetCount);
+    return static_cast<uint8_t>(published(object_of(&call.master()).positionResetCount));
 }
 
-uint8_t units_mark(const Call& call) { return object_of(&call.master()).unitsResetCount; }
+uint8_t units_mark(const Call& call) { return published(object_of(&call.master()).unitsResetCount); }
 
 /// Returns false when the offset has no whole number of drive units.
 bool find_period_start(const ModuloRecord& units, float offset, int32_t& start)

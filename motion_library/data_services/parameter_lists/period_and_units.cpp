@@ -53,8 +53,8 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     Modulo(modulo, axis.status.position); // whoever sees `Done` reads the new position
 
     if (changes) { // blocks that are at work begin anew then
-        ++object.unitsResetCount;
-        ++object.positionResetCount;
+        publish(object.unitsResetCount, object.unitsResetCount + 1);
+        announce_new_periods(object);
     }
     if (new_period)
         publish(object.endless.periodsMoved, 1);

@@ -60,11 +60,12 @@ void pack(CyclicDataArea& data, const McCycLayout& layout, uint8_t* frame)
         copy_value(value_in_frame(frame, slot.offset), value, data.byteMap[slot.offset]);
     }
     *value_in_frame(frame, data.selectorSlot) = data.nextRecord;
-    publish(frame[0], frame[0] + 1);
+    const uint8_t sequence = frame[0] + 1;
+    publish(frame[0], sequence);
     data.ringWrite = after(data.ringWrite);
-    data.ring[data.ringWrite] = {.sequence = frame[0], .record = data.nextRecord};
-    data.lastSent = frame[0];
-    data.sentMark = data.sentMark + 1 < cyclic_marks ? data.sentMark + 1 : 0;
+    data.ring[data.ringWrite] = {.sequence = sequence, .record = data.nextRecord};
+    data.lastSent = sequence;
+    publish(data.sentMark, data.sentMark + 1 < cyclic_marks ? data.sentMark + 1 : 0);
 }
 
 void take_monitor_values(McObj& object, const uint8_t* monitor)
@@ -109,7 +110,7 @@ void ProcessCyclicPlkData(uint16_t index, McNode& node)
     if (receives) {
         if (data.ringRead == data.ringWrite)
             data.ringRead = after(data.ringRead); // the oldest request is given up
-        data.lastAnswered = frames.from_drive.data[0];
+        publish(data.lastAnswered, frames.from_drive.data[0]);
     }
     data.dividerCountdown = data.cycleDivider;
 }

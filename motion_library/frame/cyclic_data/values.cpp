@@ -4,6 +4,7 @@
 #include "state/library_records.h"
 
 #include "cyclic_data.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <span>
@@ -91,7 +92,8 @@ uint8_t cyclic_mark(const DRX40AXIS_typ* axis) { return object_of(axis).mcMod->c
 bool every_record_served(const DRX40AXIS_typ* axis, uint8_t mark, int frames_later)
 {
     const CyclicDataArea& data = object_of(axis).mcMod->cyclic;
-    const int sent = (data.sentMark - mark + cyclic_marks) % cyclic_marks;
+    // Read first: a cycle that comes in between makes the answers fewer than they are, and never more.
+    const int sent = (published(data.sentMark) - mark + cyclic_marks) % cyclic_marks;
     const auto unanswered = static_cast<uint8_t>(data.lastSent - data.lastAnswered);
     return sent - unanswered - frames_later >= data.recordsInUse;
 }

@@ -189,7 +189,7 @@ void take_position(McObj& object, const DRX40AXIS_typ& axis)
     Modulo(object.modulo, axis.status.position);
 
     object.positionInvalid = 0;
-    ++object.positionResetCount;
+    announce_new_periods(object);
     object.initState = init_position_valid;
     replace_new_position(object, announced, position_taken);
 }

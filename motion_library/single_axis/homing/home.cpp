@@ -223,7 +223,7 @@ Step wait_for_offset(Home& home)
     McObj& object = home.object();
     const int32_t actual = home.axis().status.position;
     ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
-    ++object.positionResetCount;
+    announce_new_periods(object);
     publish(object.endless.periodsMoved, 1);
     return home.go(done_state);
 }
