@@ -5,6 +5,8 @@
 #include "frame/unit_conversion.h"
 #include "single_axis/moves/move_target.h"
 
+#include "publish.h"
+
 #include <cstring>
 
 namespace motion_library
@@ -88,12 +90,13 @@ ListAnswer take_place(McObj& object)
     const nc_broadcast_req& answer = object.networkRequest.broadcast;
     if (answer.done == 0)
         return answer.error == 0 ? ListAnswer::pending : ListAnswer::error;
-    object.setValuePlace = {.buffer = static_cast<uint8_t*>(answer.data),
-                            .timeSource = answer.time_source,
-                            .cycleUs = answer.cycle_us,
-                            .bitOffset = answer.bit_offset,
-                            .dataType = answer.data_type,
-                            .station = answer.node};
+    SetValuePlace& place = object.setValuePlace;
+    place.timeSource = answer.time_source;
+    place.cycleUs = answer.cycle_us;
+    place.bitOffset = answer.bit_offset;
+    place.dataType = answer.data_type;
+    place.station = answer.node;
+    publish(place.buffer, static_cast<uint8_t*>(answer.data));
     return ListAnswer::done;
 }
 

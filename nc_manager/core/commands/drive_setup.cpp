@@ -8,6 +8,7 @@
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <cstring>
 
@@ -100,9 +101,9 @@ void set_error(DRX40AXIS_typ& axis, const setup_function& function)
 void set_done(DRX40AXIS_typ& axis, const setup_function& function)
 {
     if (function.result != none)
-        field_at<setup_result>(axis, function.result).done = 1;
+        publish(field_at<setup_result>(axis, function.result).done, 1);
     else
-        axis.setup.done = 1;
+        publish(axis.setup.done, 1);
 }
 
 /// The drive's value as it stands: a REAL.

@@ -206,8 +206,8 @@ progress cmd_drx_par_brc_dp(drive_node& node, nc_object& object)
         write_and_clear_ncobj_cmd_err_rec(node, object);
     }
     if (request) {
-        request->done = error.number == 0;
-        request->error = error.number != 0;
+        publish(request->done, error.number == 0);
+        publish(request->error, error.number != 0);
     }
     return finished;
 }

@@ -75,7 +75,7 @@ progress end_list(drive_node& node, nc_object& object, bool succeeded)
 {
     const user_list& list = channel_of(node, object).user;
     McObjParArray& header = *list.header;
-    header.done = succeeded;
+    publish(header.done, succeeded);
     header.error = !succeeded;
     publish(header.processed, list.index); // tells the caller that the list has ended
     if (starts_movement(object, header))

@@ -9,6 +9,7 @@
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstring>
@@ -127,7 +128,7 @@ void leave_out_of_trace(drive_node& node, const nc_object& object, uint16_t par_
 progress end_service(nc_object& object, uint16_t answer)
 {
     object.command_step = begin;
-    object.service_part->answer = answer;
+    publish(object.service_part->answer, answer);
     return finished;
 }
 

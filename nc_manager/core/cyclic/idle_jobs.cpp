@@ -48,7 +48,7 @@ void start_all_drives(global_block& manager, startup_state kind)
     manager.state = startup_state::running_in_idle_task;
     BasisInitExecute(manager, kind);
     BasisInitEpilogue(manager, kind);
-    manager.state = startup_state::finished_by_idle_task;
+    publish(manager.state, startup_state::finished_by_idle_task);
 }
 
 void start_drive(global_block& manager, drive_node& node, int16_t start_step)
@@ -80,7 +80,7 @@ void save_network_trace(global_block& manager, drive_node& node, nc_object* obje
     rzt_cmd_save_network_trace(manager, global.save_error, global.save);
     if (global.save_error.number != 0) {
         write_err_rec_into_NcObjects_and_NetTrace(node, global.save_error, object);
-        global.save.error = 1;
+        publish(global.save.error, 1);
     }
 }
 
@@ -108,13 +108,13 @@ void install_library_function(global_block& manager, mc_install_function_req& re
         if (request.task_class != manager.nc_task_class &&
             install_mc_taskclass_function(manager, task, error, request.task_class)) {
             write_global_ncman_err_net_trace(manager, error);
-            request.status = library_function_status::failed;
+            publish(request.status, library_function_status::failed);
             return;
         }
         manager.installed_function = {.call = request.function, .argument = request.argument};
         publish(task.installed, &manager.installed_function);
     }
-    request.status = library_function_status::installed;
+    publish(request.status, library_function_status::installed);
 }
 
 void lock_for_library(nc_object& object, uint32_t action)
@@ -153,7 +153,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::load_init_parameters:
         if (is_still_wanted(*b.as<nc_object>()))
             rzt_cmd_load_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
-        b.as<nc_object>()->command_step = job_finished;
+        publish(b.as<nc_object>()->command_step, job_finished);
         break;
     case idle_job::network_init:
         start_drive(manager, *a.as<drive_node>(), static_cast<int16_t>(b.value));
@@ -162,7 +162,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::save_init_parameters:
         if (is_still_wanted(*b.as<nc_object>()))
             rzt_cmd_save_whole_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
-        b.as<nc_object>()->command_step = job_finished;
+        publish(b.as<nc_object>()->command_step, job_finished);
         break;
     case idle_job::multi_axis_trace_command:
         rzt_mutrc_command_execute(manager, *a.as<nc_object>(), *b.as<MultiAxTrace>());
@@ -184,7 +184,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::setup_parameter_table:
         rzt_cmd_setup_ini_apt_par(manager, *a.as<nc_object>(), *b.as<DRX40AXIS_typ>(),
                                   *c.as<parameter_list>());
-        a.as<nc_object>()->command_step = table_finished;
+        publish(a.as<nc_object>()->command_step, table_finished);
         break;
     case idle_job::read_safety_log: read_safety_logger(manager); break;
     case idle_job::read_hardware_information: rzt_read_drive_hw_info_all_ncmod(manager); break;

@@ -6,6 +6,7 @@
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
 #include "core/state/object_search.h"
+#include "publish.h"
 #include "selectors.h"
 #include "system_globals.h"
 
@@ -354,7 +355,7 @@ void read_safety_logger(global_block& manager)
             transfer_custos_logger_error_to_axis(manager, record);
         safety.last_record = last;
     }
-    safety.read_pending = 0;
+    publish(safety.read_pending, 0);
 }
 
 } // namespace nc_manager

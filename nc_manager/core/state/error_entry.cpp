@@ -7,6 +7,7 @@
 #include "actions.h"
 #include "core/state/network_trace.h"
 #include "error_numbers.h"
+#include "publish.h"
 
 #include <algorithm>
 
@@ -75,7 +76,8 @@ void write_err_rec(nc_object& object, const nc_err_rec& record)
         ring.read_offset = next;
         ring.flags = 0;
     }
-    ++counter_of(summary, record.number);
+    uint8_t& count = counter_of(summary, record.number);
+    publish(count, count + 1);
 }
 
 void acknowledge_error(nc_object& object)

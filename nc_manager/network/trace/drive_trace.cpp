@@ -190,14 +190,14 @@ void rzt_command_execute(global_block& manager, drive_node& node, nc_object& obj
     case module_state::report_error: error = {.number = object.command_argument}; break;
     case module_state::read_status: rzt_cmd_read(manager, object, module); break;
     }
-    object.command_step = idle_step::done;
+    publish(object.command_step, idle_step::done);
 }
 
 void rzt_hprio_command_not_in_fifo_execute(global_block& manager, drive_node& node, nc_object& object,
                                            nc_module_object& module)
 {
     rzt_cmd_dat_block_upload(manager, node, module);
-    object.hprio_step = idle_step::done;
+    publish(object.hprio_step, idle_step::done);
 }
 
 } // namespace nc_manager

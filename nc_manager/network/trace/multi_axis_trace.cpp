@@ -9,6 +9,7 @@
 #include "network/trace/trace_configuration.h"
 #include "network/trace/trace_data.h"
 #include "parameter_ids.h"
+#include "publish.h"
 
 #include <algorithm>
 
@@ -261,7 +262,7 @@ void rzt_mutrc_command_execute(global_block& manager, nc_object& object, MultiAx
     case module_state::load_configuration: rzt_cmd_mutrc_mtc_load(manager, trace); break;
     case module_state::save_configuration: rzt_cmd_mutrc_mtc_save(manager, trace); break;
     }
-    object.command_step = idle_step::done;
+    publish(object.command_step, idle_step::done);
 }
 
 } // namespace nc_manager

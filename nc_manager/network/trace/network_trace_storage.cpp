@@ -7,6 +7,7 @@
 #include "network/trace/trace_file.h"
 #include "network/transfer/data_modules.h"
 #include "network/transfer/nc_files.h"
+#include "publish.h"
 
 namespace nc_manager
 {
@@ -77,7 +78,7 @@ void rzt_cmd_save_network_trace(global_block& manager, nc_err_rec& error, TraceS
                                              header, trace, error);
     enable_net_trace(manager, manager.net_global->trace_on);
     if (!failed)
-        save.done = 1;
+        publish(save.done, 1);
 }
 
 } // namespace nc_manager

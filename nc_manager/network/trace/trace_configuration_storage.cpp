@@ -9,6 +9,7 @@
 #include "network/transfer/data_modules.h"
 #include "network/transfer/data_objects.h"
 #include "network/transfer/nc_files.h"
+#include "publish.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -190,9 +191,9 @@ void execute(const global_block& manager, multi_axis_trace& trace,
     if (const uint16_t number = error_of_request(trace.save))
         trace.error = {.number = number};
     if (trace.error.number != 0 || command(manager, trace, save_names(trace.save)))
-        trace.save.error = 1;
+        publish(trace.save.error, 1);
     else
-        trace.save.done = 1;
+        publish(trace.save.done, 1);
 }
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "network/trace/trace_text_export.h"
 #include "network/transfer/data_modules.h"
 #include "network/transfer/nc_files.h"
+#include "publish.h"
 
 #include <cstdio>
 #include <cstring>
@@ -170,9 +171,9 @@ Failed mutrc_write_into_datobj(const global_block& manager, trace_target& target
 void rzt_cmd_mutrc_upload_completion(global_block& manager, multi_axis_trace& trace, trace_target& target)
 {
     if (complete(manager, trace, target))
-        trace.save.error = 1;
+        publish(trace.save.error, 1);
     else
-        trace.save.done = 1;
+        publish(trace.save.done, 1);
 }
 
 } // namespace nc_manager

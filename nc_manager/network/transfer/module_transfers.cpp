@@ -8,6 +8,7 @@
 #include "core/state/record_ring.h"
 #include "module_object.h"
 #include "network/transfer/transfer_jobs.h"
+#include "publish.h"
 
 namespace nc_manager
 {
@@ -67,7 +68,7 @@ void rzt_hprio_command_execute(global_block& manager, drive_node* node)
         module_command& command = message.c.as<nc_module_object>()->command;
         execute({manager, *message.a.as<drive_node>(), *command.hprio_requester, command.hprio_error},
                 object.hprio_state, command.transfer);
-        object.hprio_step = idle_step::done;
+        publish(object.hprio_step, idle_step::done);
     }
 }
 

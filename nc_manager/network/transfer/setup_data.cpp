@@ -9,6 +9,7 @@
 #include "network/transfer/saved_init_parameters.h"
 #include "network/transfer/table_parameters.h"
 #include "network/transfer/transfer_jobs.h"
+#include "publish.h"
 
 #include <cstddef>
 
@@ -101,7 +102,7 @@ Failed rzt_save_setup_parameters(const module_request& request)
         return request.refuse(error::object_name_missing);
     if (save_results(request, setup, record.setup_kind, name.text))
         return true;
-    setup.setup.done = 1;
+    publish(setup.setup.done, 1);
     return false;
 }
 
