@@ -4,24 +4,29 @@ import re
 import subprocess
 import sys
 
-FUNCTION = re.compile(r"[0-9a-f]+ <(.+)>:")
+FUNCTION = re.compile(r"[0-9a-f]+ <([^.].*)>:")  # a name with a point in front is a label inside of one
 INSTRUCTION = re.compile(r" *([0-9a-f]+):\t(\w+) *(.*)")
 BRANCH = re.compile(r"j|call|ret")
-ON_STACK = re.compile(r"\(%esp|-0x\w+\(%ebp")  # there lies what belongs to the task itself
+# There lies what belongs to the task itself. Only in functions with a frame %ebp points to it.
+ON_STACK = re.compile(r"\(%esp")
+IN_FRAME = re.compile(r"\(%esp|-0x\w+\(%ebp")
+BEGIN_OF_FRAME = "%esp,%ebp"
 WITHOUT_ACCESS = {"lea", "nop", "nopw", "nopl"}
 
 
 def steps(lines, part_of_name):
     """Yields the addresses of the instructions. Functions return real numbers in the coprocessor, and the x86 emulator loses
     them when a signal comes, so nothing is a step between two branches that have such a number between them."""
-    wanted, stretch, has_real_number = False, [], False
+    wanted, own_memory, stretch, has_real_number = False, ON_STACK, [], False
     for line in lines:
         if function := FUNCTION.match(line):
-            wanted = part_of_name in function[1]
+            wanted, own_memory = part_of_name in function[1], ON_STACK
         elif wanted and (instruction := INSTRUCTION.match(line)):
             address, operation, operands = instruction.groups()
             has_real_number |= operation.startswith("f")
-            if "(" in operands and not ON_STACK.search(operands) and operation not in WITHOUT_ACCESS:
+            if operands == BEGIN_OF_FRAME:
+                own_memory = IN_FRAME
+            if "(" in operands and not own_memory.search(operands) and operation not in WITHOUT_ACCESS:
                 stretch.append(address)
             if BRANCH.match(operation):
                 if not has_real_number:
