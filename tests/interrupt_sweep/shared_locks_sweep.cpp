@@ -119,6 +119,43 @@ MC_KQ_HomeDrxEncoder_typ homing_of_encoder(Machine& machine)
     return {.Axis = &machine.axis, .Encoder = 1, .HomingMode = home_mode::direct, .ReadHomingOffset = 1};
 }
 
+TEST(SharedLocks, TheNextMovementBeginsAtThePositionOfAHoming)
+{
+    Machine machine(Drive::emulated);
+    MC_Home_typ home{.Axis = &machine.axis, .Position = 1234, .HomingMode = home_mode::direct};
+    uint32_t value = 0;
+    MC_KQ_ReadParID_typ reader{.Axis = &machine.axis,
+                               .ParID = parid::basis_movements_position_period,
+                               .DataAddress = &value,
+                               .DataType = any_data_type};
+    const auto moves_on = [&] {
+        EXPECT_EQ(machine.axis.status.position, 1234);
+        machine.execute(MC_MoveAdditive_typ{.Axis = &machine.axis,
+                                            .Distance = 10,
+                                            .Velocity = 10000,
+                                            .Acceleration = steep,
+                                            .Deceleration = steep});
+        EXPECT_EQ(machine.axis.status.position, 1244);
+    };
+    machine.sweep({.one = {home, {.check = moves_on}}, .other = reader});
+}
+
+TEST(SharedLocks, APositionThatIsSetIsSeenWhole)
+{
+    Machine machine(Drive::emulated, {.attributes = R"(PLCopen_ModPos="3600,1")"});
+    MC_Home_typ home{.Axis = &machine.axis, .Position = 1234, .HomingMode = home_mode::set_position};
+    MC_ReadActualPosition_typ reader{.Axis = &machine.axis};
+    const auto sees_old_or_new = [&](int) {
+        EXPECT_TRUE(reader.Position == 0 || reader.Position == home.Position) << reader.Position;
+    };
+    machine.sweep({.one = {home, {.check = [&] { EXPECT_EQ(machine.axis.status.position, 0); }}},
+                   .other = {reader, {.each_call = sees_old_or_new}},
+                   .prepare = [&] {
+                       reader.Position = 0;
+                       machine.execute(MC_Home_typ{.Axis = &machine.axis, .HomingMode = home_mode::direct});
+                   }});
+}
+
 TEST(SharedLocks, TheHomingOfAnEncoderGetsItsOwnAnswers)
 {
     Machine machine(Drive::simulated);
