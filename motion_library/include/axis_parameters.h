@@ -91,7 +91,6 @@ inline constexpr uint8_t stay_at_limit = 0x2; ///< a coupled axis stays at a lim
 } // namespace software_limit_mode
 
 /// Sends all parameters of the axis structure to the drive. A real axis must be Disabled, a virtual one stand still.
-/// A new edge while Busy does nothing, in this block and the next three.
 struct MC_KQ_InitAxisPar_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitAxisPar";

@@ -1,5 +1,5 @@
 /// Blocks that switch, configure and test the holding brake of the motor of a real axis. The brake stays as it was switched
-/// and configured when a block ends. An edge of `Execute` while a block is Busy is ignored.
+/// and configured when a block ends. Of commands that follow each other closely the last one counts; a running test ends first.
 #pragma once
 
 #include "motion_block.h"

@@ -1,8 +1,7 @@
 /// Many drive parameters in one command: lists in the user program's memory, tables in data objects, and sequences that
 /// the drive keeps. Also the period and the units of an axis.
 ///
-/// The blocks need only an initialised axis. A new rising edge of `Execute` while they are Busy does nothing, except for
-/// `MC_KQ_InitModPos`. The reason for a refusal stands in the axis's error list.
+/// The blocks need only an initialised axis. The reason for a refusal stands in the axis's error list.
 ///
 /// The library does not learn of what a list, table or sequence writes: a move block that has sent its speed before does
 /// not send it again after that parameter was changed here.

@@ -85,7 +85,7 @@ struct ParTraceConfigData
     mutrc_config Trace;
 };
 
-/// Switches the network trace, empties it or saves it. A new edge while Busy does nothing.
+/// Switches the network trace, empties it or saves it.
 struct MC_KQ_NetTrace_typ
 {
     static constexpr auto exported_name = "MC_KQ_NetTrace";
@@ -110,10 +110,9 @@ struct MC_KQ_NetTrace_typ
 };
 MOTION_BLOCK(MC_KQ_NetTrace);
 
-/// Starts, stops or saves the parameter trace. A start while it records ends with 29282, and so does a new edge of
-/// `start_and_save`; the other commands ignore one. A configuration that the manager refuses ends with 29217 and
-/// `ErrorRecord`. When the recording of `start_and_save` is stopped or lost, nothing is saved: the block then shows neither
-/// `Done` nor `Error`, and is Busy as long as `Execute` is set.
+/// Starts, stops or saves the parameter trace. A start while it records ends with 29282. A configuration that the manager
+/// refuses ends with 29217 and `ErrorRecord`. When the recording of `start_and_save` is stopped or lost, nothing is saved: the
+/// block then shows neither `Done` nor `Error`, and is Busy as long as `Execute` is set.
 struct MC_KQ_ParTrace_typ
 {
     static constexpr auto exported_name = "MC_KQ_ParTrace";

@@ -1,9 +1,11 @@
-// A block may get its next update while the one before is on its way to the drive. What it then confirms is the last one.
+// A block may get its next update or command while the one before is on its way to the drive. What it then confirms is the last
+// one.
 
 #include "coupled_axes.h"
 #include "disturbances/held_locks.h"
 
 #include "automat_control.h"
+#include "axis_parameters.h"
 #include "cross_cutter.h"
 #include "gears.h"
 #include "parid_access.h"
@@ -56,6 +58,13 @@ struct ConfirmedUpdates : CoupledAxes
         }
     }
 };
+
+TEST_F(ConfirmedUpdates, OfParameterGroups)
+{
+    MC_KQ_InitAxisSubjectPar_typ group{.Axis = slave, .Subject = axis_subject::basis_move};
+    expect_last(group, group.Execute, group.Done, slave.axis->basis_move.accel_pos,
+                [&] { return parameter<float>(parid::move_acceleration_positive); });
+}
 
 TEST_F(ConfirmedUpdates, OfGears)
 {

@@ -171,14 +171,13 @@ template <class Block>
 void SaveLoadInitAxisPar(Block& record, uint16_t fb_id)
 {
     constexpr LostDrive lost_drive = with_data_object<Block> ? LostDrive::ignored : LostDrive::ends_block;
-    run_block(record, {.fb_id = fb_id, .on_edge = OnEdge::ignore, .lost_drive = lost_drive},
-              [](BlockCall<Block>& call, Block& block) {
-                  switch (block.State) {
-                  case idle_state: return take_inputs(call, block);
-                  case sending: return send_command(call, block, *command_of(block));
-                  default: return take_answer(call, block, *command_of(block));
-                  }
-              });
+    run_block(record, {.fb_id = fb_id, .lost_drive = lost_drive}, [](BlockCall<Block>& call, Block& block) {
+        switch (block.State) {
+        case idle_state: return take_inputs(call, block);
+        case sending: return send_command(call, block, *command_of(block));
+        default: return take_answer(call, block, *command_of(block));
+        }
+    });
 }
 
 } // namespace

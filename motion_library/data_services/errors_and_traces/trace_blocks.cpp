@@ -7,6 +7,8 @@
 
 #include "function_block_ids.h"
 
+#include <cstring>
+
 namespace motion_library
 {
 
@@ -69,10 +71,10 @@ bool begin_parameter_job(uint8_t& key, uint16_t fb_id)
 
 /// `take_inputs` returns 0 or an error.
 template <class Block>
-void run_trace_command(Block& record, uint16_t fb_id, OnEdge on_edge, uint16_t (*take_inputs)(Block&),
+void run_trace_command(Block& record, uint16_t fb_id, uint16_t (*take_inputs)(Block&),
                        Step (*start)(BlockCall<Block>&, Block&), Step (*watch)(BlockCall<Block>&, Block&))
 {
-    run_block(record, {.fb_id = fb_id, .on_edge = on_edge}, [&](BlockCall<Block>& call, Block& block) {
+    run_block(record, {.fb_id = fb_id, .on_edge = OnEdge::wait}, [&](BlockCall<Block>& call, Block& block) {
         switch (block.State) {
         case idle_state: {
             block.ErrorRecord = {};
@@ -190,8 +192,17 @@ bool shows_recording(uint8_t status)
            parameter_trace().message.errors == 0;
 }
 
+/// Returns whether an edge waits that asks for the same recording once more, as from a button that bounces.
+bool is_repeated(const Block& block)
+{
+    return edge::waits(block.ExecuteLatch) && block.Command == block.CommandLatch &&
+           std::memcmp(&block.Configuration, &block.ConfigurationLatch, sizeof(block.Configuration)) == 0;
+}
+
 Step watch_start(Call& call, Block& block)
 {
+    if (is_repeated(block))
+        call.drop_edge();
     const uint8_t status = parameter_trace().status;
     if (shows_recording(status))
         return call.go(done_state);
@@ -305,22 +316,19 @@ using namespace motion_library;
 
 void MC_KQ_NetTrace(MC_KQ_NetTrace_typ* block)
 {
-    run_trace_command(*block, fb_id::MC_KQ_NetTrace, OnEdge::ignore, network::take_inputs, network::start,
-                      network::watch);
+    run_trace_command(*block, fb_id::MC_KQ_NetTrace, network::take_inputs, network::start, network::watch);
 }
 
 void MC_KQ_ParTrace(MC_KQ_ParTrace_typ* block)
 {
-    const bool restarts = block->CommandLatch == par_trace_command::start_and_save;
-    run_trace_command(*block, fb_id::MC_KQ_ParTrace, restarts ? OnEdge::wait : OnEdge::ignore,
-                      recording::take_inputs, recording::start, recording::watch);
+    run_trace_command(*block, fb_id::MC_KQ_ParTrace, recording::take_inputs, recording::start,
+                      recording::watch);
 }
 
 void MC_KQ_ParTraceConfig(MC_KQ_ParTraceConfig_typ* block)
 {
-    const bool restarts = block->CommandLatch == trace_config_command::save;
-    run_trace_command(*block, fb_id::MC_KQ_ParTraceConfig, restarts ? OnEdge::wait : OnEdge::ignore,
-                      configuration::take_inputs, configuration::start, configuration::watch);
+    run_trace_command(*block, fb_id::MC_KQ_ParTraceConfig, configuration::take_inputs, configuration::start,
+                      configuration::watch);
 }
 
 void MC_KQ_ReadNetTraceStatus(MC_KQ_ReadNetTraceStatus_typ* block)

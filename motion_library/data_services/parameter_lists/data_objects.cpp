@@ -111,7 +111,7 @@ Step take_data_object_answer(BlockCall<Block>& call, Block& block, uint16_t erro
 template <class Block>
 void run_data_object_block(Block& block, const DataObjectUse& use)
 {
-    run_block(block, {.fb_id = use.fb_id, .on_edge = OnEdge::ignore}, [&](BlockCall<Block>& call, Block&) {
+    run_block(block, {.fb_id = use.fb_id}, [&](BlockCall<Block>& call, Block&) {
         switch (block.State) {
         case idle_state: {
             const uint16_t error = latch_inputs(block);

@@ -62,7 +62,7 @@ Step user_list_step(BlockCall<Block>& call, Block& block, const ListUse& use)
 template <class Block>
 void InitParTabList(Block& block, const ListUse& use)
 {
-    run_block(block, {.fb_id = use.fb_id, .on_edge = OnEdge::ignore},
+    run_block(block, {.fb_id = use.fb_id},
               [&](BlockCall<Block>& call, Block&) { return user_list_step(call, block, use); });
 }
 

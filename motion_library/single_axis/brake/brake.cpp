@@ -349,13 +349,13 @@ Step control(Control& call, Block& block)
 void MC_KQ_BrakeOperation(MC_KQ_BrakeOperation_typ* block)
 {
     using namespace motion_library;
-    run_block(*block, {.fb_id = fb_id::MC_KQ_BrakeOperation, .on_edge = OnEdge::ignore}, operate);
+    run_block(*block, {.fb_id = fb_id::MC_KQ_BrakeOperation}, operate);
 }
 
 void MC_KQ_BrakeControl(MC_KQ_BrakeControl_typ* block)
 {
     using namespace motion_library;
-    run_block(*block, {.fb_id = fb_id::MC_KQ_BrakeControl, .on_edge = OnEdge::ignore, .always_checked = 0},
+    run_block(*block, {.fb_id = fb_id::MC_KQ_BrakeControl, .on_edge = OnEdge::wait, .always_checked = 0},
               control, block->BrakeStatus);
     if (!block->Done)
         block->MaxPositionError = 0;

@@ -90,6 +90,40 @@ TEST_F(TraceBlocks, ARecordingIsStartedStoppedAndSaved)
     EXPECT_EQ(execute(par_trace(ncRESET)), error::input_parameter_invalid);
 }
 
+TEST_F(TraceBlocks, AStopRightBehindAStartCounts)
+{
+    for (int pause = 0; pause < 6; ++pause) {
+        MC_KQ_ParTrace_typ trace = par_trace(par_trace_command::start, 1);
+        for (const bool execute : {true, false}) {
+            trace.Execute = execute;
+            call(trace);
+        }
+        for (int calls = 0; calls < pause; ++calls)
+            call(trace);
+        trace.Command = par_trace_command::stop;
+        ASSERT_EQ(execute(trace), 0) << pause;
+        call(status);
+        EXPECT_LE(status.TraceStatus, par_trace_status::finished) << pause;
+    }
+}
+
+TEST_F(TraceBlocks, AStartButtonMayBounce)
+{
+    for (int pause = 0; pause < 6; ++pause) {
+        MC_KQ_ParTrace_typ trace = par_trace(par_trace_command::start, 1);
+        for (const bool execute : {true, false}) {
+            trace.Execute = execute;
+            call(trace);
+        }
+        for (int calls = 0; calls < pause && trace.Busy; ++calls)
+            call(trace);
+        if (trace.Busy) {
+            EXPECT_EQ(execute(trace), 0) << pause;
+        }
+        ASSERT_EQ(execute(par_trace(par_trace_command::stop)), 0);
+    }
+}
+
 TEST_F(TraceBlocks, ARefusedStartTellsWhy)
 {
     for (const uint16_t command : {par_trace_command::start, par_trace_command::start_and_save}) {

@@ -1,5 +1,7 @@
 #include "servo_axis.h"
 
+#include "support/polling_display.h"
+
 #include "brake.h"
 #include "parid_access.h"
 
@@ -176,6 +178,32 @@ TEST_F(Brake, IsConfiguredAndSetUpForATestInOneList)
     test.BrakeConfig = {.Flag = {true}, .FilterTime = 7};
     ASSERT_EQ(execute(test), 0);
     EXPECT_EQ(written(), (Entries{{14, 3.F}, {15, 0.5F}, {1266, 2.F}, {211, 7}, {90, 512 + 79}}));
+}
+
+/// The second command comes while the first is on its way, or waits for its turn behind that of a display.
+TEST_F(Brake, TheLastCommandCounts)
+{
+    switch_off();
+    const PollingDisplay display(plc, &axis, 2, 1);
+    const auto press_twice = [&](auto block) {
+        const int program = use(block);
+        for (int pause = 1; pause < 8; ++pause) {
+            block.Command = brake_command::release;
+            pulse(block.Execute);
+            calls(pause);
+            block.Command = brake_command::engage;
+            block.Execute = true;
+            calls(1);
+            EXPECT_TRUE(until([&] { return block.Done; })) << block.exported_name << " " << pause;
+            EXPECT_EQ(drive.get<uint16_t>(parid::motor_holding_brake_command), ncSWITCH_ON)
+                << block.exported_name << " " << pause;
+            block.Execute = false;
+            calls(2);
+        }
+        plc.end_program(program);
+    };
+    press_twice(MC_KQ_BrakeOperation_typ{.Axis = &axis});
+    press_twice(MC_KQ_BrakeControl_typ{.Axis = &axis});
 }
 
 TEST_F(Brake, IsNotSwitchedWhenTheControllerHasComeOnWhileTheBlockWaited)
