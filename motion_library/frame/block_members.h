@@ -139,6 +139,14 @@ inline bool note(uint8_t& latch, bool input)
 /// Returns whether an edge has not been served yet.
 inline bool waits(uint8_t latch) { return (latch & waiting) != 0; }
 
+/// Notes an input each of whose edges asks for something. `answer` tells that the last one has been served, so it goes when the
+/// input falls or rises again. A block sets it unless an edge `waits` again by then.
+inline void note_request(uint8_t& latch, bool input, bool& answer)
+{
+    note(latch, input);
+    answer = answer && input && !waits(latch);
+}
+
 /// Returns whether an edge was waiting; it is served now.
 inline bool take(uint8_t& latch)
 {

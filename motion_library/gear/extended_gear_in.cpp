@@ -70,9 +70,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
 
     static void notice(Block& block)
     {
-        edge::note(block.UpdateLatch, block.Update);
-        if (!block.Update || edge::waits(block.UpdateLatch))
-            block.UpdateDone = false;
+        edge::note_request(block.UpdateLatch, block.Update, block.UpdateDone);
     }
 
     // ---- Lists

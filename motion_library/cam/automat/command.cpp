@@ -265,8 +265,8 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         for_each_command(*block, [](uint8_t& latch, bool input) { latch = input ? latch : 0; });
         return;
     }
+    edge::note_request(block->LockLatch, block->SetLock, block->LockDone);
     for_each_command(*block, edge::note);
-    block->LockDone = block->LockDone && block->SetLock && !edge::waits(block->LockLatch);
     run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step,
               block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);
     if (!block->Valid)

@@ -173,14 +173,12 @@ struct ExtendedCamIn : CouplingHooks<Block>
     static void notice(Block& block)
     {
         auto& kept = block.Internal;
-        edge::note(kept.UpdateLatch, block.UpdateParameters);
+        edge::note_request(kept.UpdateLatch, block.UpdateParameters, block.ParametersUpdated);
         const bool start_waited = edge::waits(kept.StartLatch) || edge::waits(kept.RestartLatch);
         if (edge::note(kept.EndLatch, block.EndCoupling && block.Active) && start_waited)
             call_off_start(block);
         edge::note(kept.StartLatch, block.StartCoupling && block.Active);
         edge::note(kept.RestartLatch, block.RestartCoupling && block.Active);
-        if (!block.UpdateParameters || edge::waits(kept.UpdateLatch))
-            block.ParametersUpdated = false;
     }
 
     static float max_master_speed(const Block& block) { return block.Internal.MasterSpeed; }

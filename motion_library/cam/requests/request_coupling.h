@@ -105,12 +105,10 @@ struct Hooks : CouplingHooks<Record>
 
     static void notice_requests(Block& block, bool start, bool end)
     {
-        edge::note(block.UpdateLatch, block.UpdateParameters);
+        edge::note_request(block.UpdateLatch, block.UpdateParameters, block.ParametersUpdated);
         if (edge::note(block.StartLatch, start))
             edge::take(block.EndLatch); // it takes back an end that has not gone out yet
         edge::note(block.EndLatch, end);
-        if (!block.UpdateParameters || edge::waits(block.UpdateLatch))
-            block.ParametersUpdated = false;
     }
 
     static float max_master_speed(const Block& block) { return block.DriveMasterSpeed; }

@@ -171,9 +171,7 @@ void note_request(const View& view, uint8_t& request, bool input, bool& answer)
 {
     if (view.Internal.State == idle_state)
         request = 0;
-    if (!input || (request & edge::level) == 0)
-        answer = false;
-    edge::note(request, input);
+    edge::note_request(request, input, answer);
 }
 
 } // namespace motion_library::cam_switch

@@ -327,9 +327,7 @@ struct CrossCutter : CouplingHooks<Block>
 
     static void notice(Block& block)
     {
-        edge::note(block.Internal.UpdateLatch, block.Update);
-        if (!block.Update || edge::waits(block.Internal.UpdateLatch))
-            block.DataUpdated = false;
+        edge::note_request(block.Internal.UpdateLatch, block.Update, block.DataUpdated);
         if (block.Internal.Watching && block.Internal.SlaveLatch != nullptr)
             follow_automat(block);
     }

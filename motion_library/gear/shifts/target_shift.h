@@ -80,10 +80,9 @@ struct TargetShift : ShiftHooks<Record>
         const bool rises = block.StartShift && (block.StartLatch & edge::level) == 0;
         if (rises && listens && has_target(block))
             take_step(block);
-        edge::note(block.StartLatch, block.StartShift);
+        edge::note_request(block.StartLatch, block.StartShift, block.ShiftStarted);
         if (!listens || (at_velocity(block) && !by_parameter(block)))
             edge::take(block.StartLatch);
-        block.ShiftStarted = block.ShiftStarted && block.StartShift && !edge::waits(block.StartLatch);
     }
 
     /// An input that stays set from one `Enable` to the next has no new edge; one that has been low in between has.

@@ -240,10 +240,7 @@ Step limit(LimiterCall<Block>& call, Block& block)
     if (!call.enabled())
         return call.leave();
     call.show_status(every_flag);
-    if (!edge::take(block.UpdateLatch))
-        return Step::wait;
-    block.UpdateDone = false;
-    return call.go(updating);
+    return edge::take(block.UpdateLatch) ? call.go(updating) : Step::wait;
 }
 
 template <class Settings, class Block>
@@ -264,8 +261,7 @@ template <class Settings>
 void run_whole_limiter(typename Settings::Block& block, uint16_t fb_id)
 {
     unless_idle(block, [&block, fb_id] {
-        edge::note(block.UpdateLatch, block.Update);
-        block.UpdateDone &= block.Update;
+        edge::note_request(block.UpdateLatch, block.Update, block.UpdateDone);
         LimiterCall call(block, fb_id);
         call.shows(block.Limiting, block.UpdateDone);
         call.run_limiter([&] { return step<Settings>(call, block); });

@@ -333,7 +333,7 @@ Step begin_update(Call& call, Block& block)
         return call.fail(error);
     if (!take_inputs(call, block))
         return call.fail(error::input_parameter_invalid);
-    block.ReadyToStart = block.UpdateDone = false;
+    block.ReadyToStart = false;
     return call.go(updating);
 }
 
@@ -389,8 +389,7 @@ void MC_KQ_TorqueControl(MC_KQ_TorqueControl_typ* block)
     using namespace motion_library;
     unless_idle(*block, [=] {
         edge::note(block->StartLatch, block->Start);
-        edge::note(block->UpdateLatch, block->Update);
-        block->UpdateDone &= block->Update && !edge::waits(block->UpdateLatch);
+        edge::note_request(block->UpdateLatch, block->Update, block->UpdateDone);
         block->InTorque = block->InTorque && !other_torque_waits(*block);
         Call call(*block, fb_id::MC_KQ_TorqueControl);
         call.shows(block->UpdateDone, block->ReadyToStart, block->LimitActive);

@@ -294,10 +294,7 @@ Step wait_for_start(Call& call, Block& block)
 
 Step run(Call& call, Block& block)
 {
-    if (!goes_on_fed(call, block) || !edge::waits(block.SetGainsLatch))
-        return Step::wait;
-    block.GainsWritten = false;
-    return call.go(writing_gains);
+    return goes_on_fed(call, block) && edge::waits(block.SetGainsLatch) ? call.go(writing_gains) : Step::wait;
 }
 
 // ---- Every end
@@ -410,8 +407,7 @@ Step step(Call& call, Block& block)
 void MC_KQ_VelocityControl(MC_KQ_VelocityControl_typ* block)
 {
     using namespace motion_library;
-    edge::note(block->SetGainsLatch, block->SetGains);
-    block->GainsWritten &= block->SetGains;
+    edge::note_request(block->SetGainsLatch, block->SetGains, block->GainsWritten);
     run_block(*block,
               {.fb_id = fb_id::MC_KQ_VelocityControl,
                .on_disable = OnDisable::own_way,
