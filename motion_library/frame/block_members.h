@@ -4,7 +4,7 @@
 /// | inputs and outputs                    | kept                                                              |
 /// |---------------------------------------|-------------------------------------------------------------------|
 /// | `ErrorID`, `Error`, `Busy`            | `State`, `ErrorNumber`; every record has these five               |
-/// | `Execute` or `Enable`                 | `uint8_t ExecuteLatch`; without it no edge is seen while Busy     |
+/// | `Execute` or `Enable`                 | `uint8_t ExecuteLatch`, unless the block never has to wait        |
 /// | `Axis` or `Slave`, or none            | `AxisLatch` or `SlaveLatch`                                       |
 /// | `Master`, `MasterParID`               | `MasterLatch`, `MasterParIDLatch`                                 |
 /// | `Done`, `CommandAborted`              | `Token` of a block that commands the axis                         |

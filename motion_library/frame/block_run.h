@@ -47,6 +47,8 @@ inline uint16_t BlockCall<Block>::take_axes()
 template <class Block>
 inline void BlockCall<Block>::begin_call()
 {
+    static_assert(!HasExecute<Block> || !HasKeys<Block> || HasEdgeLatch<Block>,
+                  "a command that comes while the block is Busy would be lost");
     bool rose = false;
     if constexpr (HasEdgeLatch<Block>) {
         static_assert(std::is_same_v<decltype(kept.ExecuteLatch), uint8_t>, "see `edge`");

@@ -44,6 +44,10 @@ inline ListLock* line_at(const DRX40AXIS_typ* axis)
     KEY(ParTraceLockKey,        nullptr, p_mc_list->traceLocks->parameterTrace) \
     KEY(MessageLockKey,         nullptr, p_mc_list->msgRecord->lock) \
     KEY(DataModuleLockKey,      nullptr, p_mc_list->parStructRecord->lock)
+#define HAS(member, ...) || requires(Block block) { kept_of(block).member; }
+/// Of a block that may have to wait for a lock or for an answer.
+template <class Block> concept HasKeys = false HELD_KEYS(HAS);
+#undef HAS
 // clang-format on
 
 /// Calls `visit` with a `HeldKey` for each key of the block that is not 0. `axis` and `master` are the latched ones.

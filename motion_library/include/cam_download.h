@@ -30,7 +30,7 @@ struct MC_KQ_DownloadCamProfileData_typ
     bool Done;     ///< out
     bool Busy;     ///< out
     bool Error;    ///< out
-    uint8_t reserved_31;
+    uint8_t ExecuteLatch;
     bool PeriodicLatch;
     uint8_t reserved_33;
 };
@@ -57,7 +57,7 @@ struct MC_KQ_DownloadCamProfileObj_typ
     bool Done;     ///< out
     bool Busy;     ///< out
     bool Error;    ///< out
-    uint8_t reserved_52;
+    uint8_t ExecuteLatch;
     bool PeriodicLatch;
     uint8_t reserved_54;
 };
@@ -86,7 +86,7 @@ struct MC_CamTableSelect_typ
     bool Busy;     ///< out
     bool Error;    ///< out
     bool PeriodicLatch;
-    uint8_t reserved_60;
+    uint8_t ExecuteLatch;
 };
 MOTION_BLOCK(MC_CamTableSelect);
 
@@ -108,7 +108,8 @@ struct MC_KQ_SaveCamProfileObj_typ
     uint16_t ErrorNumber;
     uint8_t State;
     uint8_t DataModuleLockKey;
-    uint8_t reserved_66[26];
+    uint8_t ExecuteLatch;
+    uint8_t reserved_67[25];
     bool Execute; ///< in
     bool Done;    ///< out
     bool Busy;    ///< out

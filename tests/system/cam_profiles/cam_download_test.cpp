@@ -109,6 +109,38 @@ TEST_F(CamDownloads, BothAxesOfAChannelSelectAtOnce)
     EXPECT_EQ(blocks[2].CamTableID, blocks[1].CamTableID);
 }
 
+/// The next recipe is chosen while the cam of the one before is on its way.
+TEST_F(CamDownloads, TheLastCamThatWasAskedForCounts)
+{
+    const auto ask_twice = [&](auto& block, auto choose, auto in_drive) {
+        const int program = plc.program(2, [&] { plc.call(block); });
+        for (int pause = 1; pause < 8; ++pause) {
+            for (const int number : {1, 2}) {
+                block.Execute = false;
+                plc.cycles(pause, 2);
+                choose(number);
+                block.Execute = true;
+                plc.cycles(1, 2);
+            }
+            EXPECT_TRUE(plc.run_until([&] { return block.Done; }, 10s))
+                << block.exported_name << " " << pause;
+            EXPECT_EQ(in_drive(), bytes_of_cam(line_cam(1000, 2))) << block.exported_name << " " << pause;
+        }
+        plc.end_program(program);
+    };
+    const CamProfile_typ cams[] = {line_cam(1000, 1), line_cam(1000, 2)};
+    MC_KQ_DownloadCamProfileData_typ data{.Axis = &axis, .Index = 20};
+    ask_twice(
+        data, [&](int number) { data.DataAddress = &cams[number - 1].head; }, [&] { return in_drive(20); });
+    MC_KQ_DownloadCamProfileObj_typ by_name{.Axis = &axis, .Index = 19};
+    ask_twice(
+        by_name, [&](int number) { std::strcpy(by_name.DataObjectName, name_of(number).c_str()); },
+        [&] { return in_drive(19); });
+    ask_twice(
+        selection, [&](int number) { std::strcpy(selection.CamTable, name_of(number).c_str()); },
+        [&] { return in_drive(selection.CamTableID); });
+}
+
 TEST_F(CamDownloads, APulseDoesTheWholeDownloadWhateverTheAxisInputBecomes)
 {
     ASSERT_EQ(select("CAM_1"), 1);
