@@ -4,6 +4,7 @@
 #include "frame/block_frame.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
+#include "single_axis/motor.h"
 #include "single_axis/moves/move_list.h"
 #include "single_axis/moves/move_target.h"
 #include "single_axis/moves/movement_entries.h"
@@ -13,7 +14,6 @@
 #include "parameter_ids.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <iterator>
 
@@ -109,12 +109,14 @@ uint16_t check_way(const MoveKind& kind, BasisMoveBlock& block)
 }
 
 /// Speeds and accelerations need no lower limit here, but they have to be numbers. An axis can always be halted.
-bool are_numbers(const MoveKind& kind, const BasisMoveBlock& block)
+bool take_speeds(const MoveKind& kind, BasisMoveBlock& block)
 {
-    if (kind.way == Way::halt)
-        return true;
-    return std::isfinite(block.Velocity) && std::isfinite(block.Acceleration) &&
-           std::isfinite(block.Deceleration);
+    const ModuloRecord& position = object_of(block.AxisLatch).modulo;
+    block.DriveVelocity = to_drive_speed(position, block.Velocity);
+    block.DriveAcceleration = to_drive_speed(position, block.Acceleration);
+    block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
+    return kind.way == Way::halt ||
+           all_finite(block.DriveVelocity, block.DriveAcceleration, block.DriveDeceleration);
 }
 
 Step begin(Move& move)
@@ -125,7 +127,7 @@ Step begin(Move& move)
     uint16_t error = move.kind.trigger_stop ? check_trigger(block) : 0;
     if (error == 0)
         error = check_way(move.kind, block);
-    if (error == 0 && !are_numbers(move.kind, block))
+    if (error == 0 && !take_speeds(move.kind, block))
         error = error::input_parameter_invalid;
     if (error != 0)
         return move.fail(error);

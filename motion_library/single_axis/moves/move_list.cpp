@@ -16,7 +16,7 @@ namespace
 
 bool moves_negative(const Move& move)
 {
-    return direction_of_speed(move.axis(), move.block.Direction) == move_direction::negative;
+    return direction_of_speed(move.axis(), move.block.EffectiveDirection) == move_direction::negative;
 }
 
 void add_speeds(ParameterList& list, Move& move, const MovementValues& values)
@@ -150,14 +150,10 @@ void add_speed_start(ParameterList& list, Move& move)
 MovementValues drive_values(Move& move)
 {
     BasisMoveBlock& block = move.block;
-    const ModuloRecord& position = move.object().modulo;
     const DRX40AXIS_typ& axis = move.axis();
 
     if (move.kind.way == Way::at_current_speed)
         return limits_of(axis, move.object().plcopen.stopConfigMode);
-    block.DriveVelocity = to_drive_speed(position, block.Velocity);
-    block.DriveAcceleration = to_drive_speed(position, block.Acceleration);
-    block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
     if (move.kind.way == Way::halt)
         CopyDecelLimit(&axis, block.DriveDeceleration);
 

@@ -1,6 +1,9 @@
 // What one block leaves behind must not mislead the next one.
 
 #include "homed_axis.h"
+#include "parid_access.h"
+
+#include "parameter_ids.h"
 
 #include <cmath>
 
@@ -44,6 +47,36 @@ TEST_F(BlockSequence, MoveOnTheDoneOfAHomingCountsFromTheNewPosition)
     home.Execute = true;
     ASSERT_TRUE(done(step)) << step.ErrorID;
     EXPECT_EQ(axis.status.position, 100);
+}
+
+/// Behind the edge, a program prepares its next command. The answer to another block's request is still awaited.
+TEST_F(BlockSequence, AMoveThatWaitsForItsTurnHasTheInputsOfItsEdge)
+{
+    int32_t position = 0;
+    MC_KQ_ReadParID_typ reader{.Axis = &axis,
+                               .ParID = parid::position_controller_set_position,
+                               .DataAddress = &position,
+                               .DataType = any_data_type};
+    const auto start_behind_a_request = [&](auto& block, auto prepare_next) {
+        reader.Execute = true;
+        plc.in_cycle(2, [&] { plc.call(reader); });
+        block.Execute = true;
+        plc.in_cycle(2, [&] { plc.call(block); });
+        block.Execute = false;
+        prepare_next();
+        for (int call = 0; call < 50; ++call)
+            plc.in_cycle(2, [&] { plc.call(reader), plc.call(block); });
+        reader.Execute = false;
+        plc.in_cycle(2, [&] { plc.call(reader); });
+    };
+    start_behind_a_request(run, [&] {
+        run.Velocity = 100;
+        run.Direction = move_direction::negative;
+    });
+    EXPECT_NEAR(axis.status.speed, 5000, 1);
+    MC_Halt_typ halt{.Axis = &axis, .Deceleration = 10'000};
+    start_behind_a_request(halt, [&] { halt.Deceleration = 1e6F; });
+    EXPECT_NEAR(axis.status.speed, 4000, 200);
 }
 
 TEST_F(BlockSequence, SpeedOfAMoveThatWasStoppedAtOnceDoesNotStay)
