@@ -188,12 +188,17 @@ uint16_t take_inputs(Block& block, const ModuloRecord& position)
 }
 
 template <class Block>
+Step begin(BlockCall<Block>& call, Block& block)
+{
+    const uint16_t error = take_inputs(block, call.object().modulo);
+    return error == 0 ? call.go(claiming) : call.fail(error);
+}
+
+template <class Block>
 Step claim(BlockCall<Block>& call, Block& block)
 {
     if (!may_start(call.object().axisState))
         return call.fail(error::movement_not_allowed);
-    if (const uint16_t error = take_inputs(block, call.object().modulo))
-        return call.fail(error);
     return call.try_claim(axis_state_of(block)) ? call.go(cyclic_setup::read) : Step::wait;
 }
 
@@ -431,7 +436,7 @@ template <class Block>
 Step event_step(BlockCall<Block>& call, Block& block)
 {
     switch (block.State) {
-    case idle_state: return call.go(claiming);
+    case idle_state: return begin(call, block);
     case claiming: return claim(call, block);
     case arming: return arm(call, block);
     case waiting_for_list: return wait_for_list(call, block);

@@ -70,6 +70,29 @@ TEST(EventMoves, AxisWaitsForTheEventAndThenMovesToItsTarget)
     EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
 }
 
+/// Behind the edge, the program prepares its next command. The answer to another block's request is still awaited.
+TEST(EventMoves, AnEventThatWaitsToBeArmedHasTheInputsOfItsEdge)
+{
+    Armed machine;
+    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    machine.add(block);
+    float speed = 0;
+    MC_KQ_ReadParID_typ reader{.Axis = machine.axis,
+                               .ParID = parid::move_speed_positive,
+                               .DataAddress = &speed,
+                               .DataType = any_data_type,
+                               .Execute = true};
+    machine.plc.in_cycle(1, [&] { machine.plc.call(reader); });
+    block.Execute = true;
+    machine.plc.cycles(1);
+    block.Position = 700;
+    machine.use(reader);
+    ASSERT_TRUE(machine.until([&] { return block.Active; })) << block.ErrorID;
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.axis.position(), 500);
+}
+
 TEST(EventMoves, OnlyTheNextEdgeOfTheChosenKindCounts)
 {
     Armed machine;
