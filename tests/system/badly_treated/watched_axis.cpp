@@ -26,7 +26,7 @@ bool WatchedAxis::is_close_to_its_end() const
 bool WatchedAxis::is_homed() const
 {
     const DRX40AXIS_typ& shown = *axis.axis;
-    return drive != Drive::on_bus && shown.network.initialised != 0 && shown.homing.homed != 0;
+    return drive != Drive::on_bus && shown.homing.homed != 0;
 }
 
 /// The set position is the encoder's while the motor is not under position control.
@@ -46,7 +46,9 @@ void WatchedAxis::watch(bool may_follow)
     const bool has_new_position = std::exchange(homing_, homing) && axis.home.Done;
     homed_cycles_ = is_homed() && !has_new_position ? homed_cycles_ + 1 : 0;
     travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
-    counted_cycles_ = homed_cycles_ != 0 && !homing && !follows_its_motor() ? counted_cycles_ + 1 : 0;
+    const bool connected = axis.axis->network.initialised != 0;
+    counted_cycles_ =
+        connected && homed_cycles_ != 0 && !homing && !follows_its_motor() ? counted_cycles_ + 1 : 0;
     cycles_at_rest_ = step == 0 && position_counts() ? cycles_at_rest_ + 1 : 0;
 
     watch_state();
