@@ -34,7 +34,8 @@ struct StretchedCam
 /// limit of deceleration. Several instances may be enabled for one slave; the first that starts aborts the others.
 ///
 /// A start during the lead-out also waits for the next period of the cam. In the first period behind a lead-in, a master that
-/// runs back takes the slave no further than to the start of the cam.
+/// runs back takes the slave no further than to the start of the cam; in a lead-out, no further than to where that began. The
+/// coupling ends when the master has come forwards again.
 ///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.

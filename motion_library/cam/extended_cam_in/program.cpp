@@ -155,9 +155,7 @@ struct Sets : TwoSets<Sets, passes>
                 .events({{both_next, at_once, after_cam}, left_at_end, run_back, left_now, pass_ends});
             automat.state(state_of(each, leading_in)).events({left_at_end, pass_ends, left_now});
             const uint8_t again = leads_in_from_lead_out(block) ? state_of(set, leading_in) : end;
-            automat.state(lead_out).events({{signal_1, at_state_end, again},
-                                            {state_end, at_state_end, end},
-                                            {before_state, at_once, end}});
+            automat.state(lead_out).events({{signal_1, at_state_end, again}, {state_end, at_state_end, end}});
         }
         // The signal only counts at the end of the state, which never comes: so it waits for the start position.
         automat.state(waiting).events(

@@ -4,7 +4,10 @@
 
 #include "cam_dwell.h"
 #include "cam_transition.h"
+#include "cyclic_moves.h"
 #include "extended_cam_in.h"
+
+#include <random>
 
 namespace cam_couplings::endurance
 {
@@ -41,8 +44,10 @@ struct Machine : CamMachine<Block>
     using CamMachine<Block>::block, CamMachine<Block>::slave, CamMachine<Block>::plc;
 
     explicit Machine(int task_class)
-        : CamMachine<Block>(short_coupling<Block>(), {.slave_axis = {.acceleration_limit = 1e7F}},
-                            task_class),
+        : CamMachine<Block>(
+              short_coupling<Block>(),
+              {.master_axis = {.acceleration_limit = 1e8F}, .slave_axis = {.acceleration_limit = 1e7F}},
+              task_class),
           task_class(task_class)
     {
         this->run_at(this->master, 1000);
@@ -110,6 +115,24 @@ TYPED_TEST(CamCouplingEndurance, CouplesAThousandTimes)
     for (int round = 0; round < 1000; ++round)
         ASSERT_NO_FATAL_FAILURE(machine.couple_once()) << round;
     machine.expect_no_trouble();
+}
+
+/// A slow encoder trembles: its machine crosses each boundary of the coupling several times, either way.
+TYPED_TEST(CamCouplingEndurance, LosesNoWayByAMasterThatTrembles)
+{
+    std::minstd_rand random;
+    double position = 0;
+    MC_KQ_MoveCyclicPosition_typ encoder{.Enable = true};
+    Machine<TypeParam> machine(1);
+    position = machine.master.position();
+    encoder.Axis = machine.master;
+    machine.use(encoder);
+    machine.plc.program(1, [&] {
+        position += 0.5;
+        encoder.CyclicPosition.Integer = static_cast<int>(position) + static_cast<int>(random() % 7);
+    });
+    for (int round = 0; round < 50; ++round)
+        ASSERT_NO_FATAL_FAILURE(machine.couple_once()) << round;
 }
 
 TYPED_TEST(CamCouplingEndurance, WorksFromATaskThatMissesWholePasses)
