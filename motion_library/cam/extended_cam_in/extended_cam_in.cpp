@@ -263,17 +263,17 @@ struct ExtendedCamIn : CouplingHooks<Block>
         if (std::exchange(kept.EndsStart, false) && !has_slave(block))
             edge::take(kept.EndLatch);
         const AutomatStatus status = status_of(block);
-        const bool has_ended = has_slave(block) && !status.runs();
-        const bool called_off = has_ended && edge::take(kept.EndLatch);
         const bool ends_first = is_in(status, leading_out) && !leads_in_from_lead_out(block);
-        // The signal may have come too late, or an update has given the lead-out another way. An end that has come since has
-        // taken the start back.
-        if (kept.StartWasSignal && !called_off && !edge::waits(kept.EndLatch) &&
+        // The signal may have come too late, or an update has given the lead-out another way. An end that waits has taken the
+        // start back.
+        if (kept.StartWasSignal && !edge::waits(kept.EndLatch) &&
             (status.status == automat_status::stopped || ends_first))
             kept.StartLatch |= edge::waiting;
         kept.StartWasSignal = kept.StartWasSignal && is_in(status, leading_out) && !ends_first;
-        if (has_ended)
+        if (has_slave(block) && !status.runs()) {
+            edge::take(kept.EndLatch);
             return {.what = coupling::moves(*kept.SlaveLatch) ? Wish::For::nothing : Wish::For::rest};
+        }
         const bool starts = edge::waits(kept.StartLatch) && !ends_first;
         const bool is_wanted = starts || edge::waits(kept.RestartLatch) || edge::waits(kept.UpdateLatch);
         if (is_wanted && has_program(block) && !is_loaded(block) && !has_slave(block))
