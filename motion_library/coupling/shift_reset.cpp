@@ -1,10 +1,9 @@
 #include "coupling/shift_reset.h"
 
 #include "frame/axis_rest.h"
-#include "frame/parameter_list.h"
+#include "frame/drive_blocks.h"
 #include "state/library_records.h"
 
-#include "block_parameter.h"
 #include "function_block_ids.h"
 
 namespace motion_library
@@ -17,25 +16,19 @@ namespace
 constexpr uint16_t last_passing_kind = 1;
 
 /// Returns whether the generator that `owner` holds is set back.
-bool ResetShift(const DRX40AXIS_typ* slave, uint8_t owner, aut::Common<uint16_t> additive, uint16_t kind,
+bool ResetShift(const DRX40AXIS_typ* slave, uint16_t owner, aut::Common<uint16_t> additive, uint16_t kind,
                 uint8_t reset_mark, ParameterList& list)
 {
-    uint16_t index = 0;
-    constexpr auto generator = static_cast<uint16_t>(DriveBlockKind::mpgen);
-    if (DfxFind(nullptr, slave, owner, generator, 1, index) != 0)
+    static constexpr DriveBlockRow generator[] = {{DriveBlockKind::mpgen}};
+    const DriveBlocks blocks(slave, owner, generator);
+    if (!blocks.created(DriveBlockKind::mpgen)) // the drive would refuse the whole list
         return false;
-    if (object_of(slave).mcMod->dfx[generator - 1].created[index] == 0)
-        return false; // the drive would refuse the whole list
     if (kind > last_passing_kind && reset_mark != 1)
         return false;
-    const auto instance = static_cast<uint8_t>(drive_block::first_library_instance + index);
-    const uint16_t output =
-        block_parameter(drive_block::Type::mpgen, drive_block::mpgen::output_value_i4, instance);
-    if (object_of(slave).automat.*additive.shadow == output)
+    if (object_of(slave).automat.*additive.shadow == blocks(dfx::mpgen::output_value_i4))
         detach_shift(list, *slave, additive);
-    list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::mode, instance), uint16_t{0});
-    list.set(block_parameter(drive_block::Type::mpgen, drive_block::mpgen::target_position, instance),
-             int32_t{0});
+    blocks.set(list, dfx::mpgen::mode, 0);
+    blocks.set(list, dfx::mpgen::target_position, 0);
     return true;
 }
 
