@@ -11,9 +11,11 @@ inline constexpr uint8_t none = 0;
 inline constexpr uint8_t start_position = 10;   ///< the master passes the start position or a later interval
 inline constexpr uint8_t repetitions_done = 11; ///< the state has run as often as it was to
 inline constexpr uint8_t state_end = 12;        ///< the master has run through the state
-inline constexpr uint8_t before_state = 13;     ///< the master has moved back before the start of the state
-inline constexpr uint8_t both_next = 15;        ///< the next two events of the state have both occurred
-inline constexpr uint8_t parameter_1 = 16;      ///< the value of event ParID 1 has changed from 0
+/// The master has moved back before the start of the state. The next state is entered at its end, so that one has to lead here
+/// again: else a master that trembles displaces all that follows. Without this event, the slave waits at the start.
+inline constexpr uint8_t before_state = 13;
+inline constexpr uint8_t both_next = 15;   ///< the next two events of the state have both occurred
+inline constexpr uint8_t parameter_1 = 16; ///< the value of event ParID 1 has changed from 0
 inline constexpr uint8_t parameter_2 = 17;
 inline constexpr uint8_t parameter_3 = 18;
 inline constexpr uint8_t parameter_4 = 19;
