@@ -235,6 +235,23 @@ TEST_F(AxisCommands, ARefusedStartLeavesTheAxisAsItWas)
     EXPECT_EQ(drive.act(ncREL_MOVE, ncSTART), action_status::accepted);
 }
 
+/// The drive may yet carry it out, and nobody would look after the movement.
+TEST_F(AxisCommands, AStartWithoutAnAnswerGivesWayToAStop)
+{
+    for (const uint16_t subject : {ncABS_MOVE, ncHOMING}) {
+        drive.requests.clear();
+        drive.silent = true;
+        ASSERT_EQ(drive.act(subject, ncSTART), action_status::accepted);
+        drive.cycle(drive.node.cyclic_timeout_cycles + 5);
+        EXPECT_EQ(axis.movement.detail, movement::stopped_by_event);
+        drive.silent = false;
+        ASSERT_TRUE(drive.finish());
+        EXPECT_EQ(drive.par_ids(), ParIds{parid::stop_with_deceleration});
+        drive.cycle(2);
+        EXPECT_EQ(axis.movement.subject, movement::none);
+    }
+}
+
 TEST_F(AxisCommands, StopsAsTheLibraryDescribesThem)
 {
     struct Case

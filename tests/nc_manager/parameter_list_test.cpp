@@ -77,6 +77,24 @@ TEST_F(LibraryList, StopsAtTheEntryThatTheDriveRefuses)
     EXPECT_EQ(axis.movement.subject, movement::none);
 }
 
+TEST_F(LibraryList, GivesWayToAStopWhenOnlyTheStartGetsNoAnswer)
+{
+    for (const uint16_t last_answer : {parid::max_speed_positive, parid::max_speed_negative}) {
+        drive.requests.clear();
+        drive.on_request = [&](const Request& request) { drive.silent = request.par_id == last_answer; };
+        ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted);
+        drive.cycle(drive.node.cyclic_timeout_cycles + 10);
+        EXPECT_EQ(header.error, 1);
+        drive.silent = false;
+        drive.cycle(5);
+        EXPECT_EQ(drive.requests.back().par_id, last_answer == parid::max_speed_negative
+                                                    ? parid::stop_with_deceleration
+                                                    : parid::max_speed_negative);
+        drive.cycle(2);
+        EXPECT_EQ(axis.movement.subject, movement::none);
+    }
+}
+
 TEST_F(LibraryList, IsDroppedByAStop)
 {
     ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted);

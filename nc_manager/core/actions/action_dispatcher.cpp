@@ -128,26 +128,16 @@ void show_setup_stop(DRX40AXIS_typ& axis)
 void prepare_urgent(const action_call& call)
 {
     nc_object& object = call.object;
-    nc_status_block& status = status_of(call.node, object);
-    DRX40AXIS_typ& axis = axis_structure(object);
-    save_movement(object);
-    if (call.subject == ncSETUP) {
+    switch (call.subject) {
+    case ncSETUP:
+        save_movement(object);
         object.hprio_state = command_state::setup_stop;
         show_setup_stop(setup_structure(object, call.flags & caller::alternative_structure));
-        status.identification_stop |= object.object_bit;
-        return;
+        status_of(call.node, object).identification_stop |= object.object_bit;
+        break;
+    case ncMOVE: begin_stop(call.node, object, command_state::stop, {ncMOVE_STOP, ncSTOP}); break;
+    default: begin_stop(call.node, object, command_state::halt, {ncBASIS_MOVE, ncHALT}); break;
     }
-    if (call.subject == ncMOVE) {
-        object.hprio_state = command_state::stop;
-        if (is_axis(object))
-            object.axis_record->stop_busy = 1;
-        axis.movement = {ncMOVE_STOP, ncSTOP};
-    } else {
-        object.hprio_state = command_state::halt;
-        axis.movement = {ncBASIS_MOVE, ncHALT};
-    }
-    status.stop_requested |= object.object_bit;
-    status.active |= object.object_bit;
 }
 
 uint16_t urgent_action(const action_call& call)

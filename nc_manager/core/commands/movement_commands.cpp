@@ -1,7 +1,9 @@
 // Starting and stopping movements.
 
+#include "core/channels/channel_processing.h"
 #include "core/commands/commands.h"
 #include "core/commands/setup_parameters.h"
+#include "core/state/locks.h"
 #include "parameter_ids.h"
 
 #include <iterator>
@@ -134,7 +136,10 @@ progress start_movement(drive_node& node, nc_object& object)
     const start_request request = is_homing(object) ? homing_start(object) : move_start(object);
     switch (write_parameter(node, object, object.command_step, request.par_id, request.data)) {
     case transfer::waiting: return busy;
-    case transfer::failed: return give_up_start(node, object);
+    case transfer::failed:
+        give_up_start(node, object);
+        stop_if_unanswered(node, object);
+        return finished;
     case transfer::done: break;
     }
     if (is_homing(object))
@@ -256,6 +261,31 @@ void end_stop(drive_node& node, nc_object& object)
 }
 
 } // namespace
+
+void begin_stop(drive_node& node, nc_object& object, uint16_t state, axis_movement shown)
+{
+    save_movement(object);
+    object.hprio_state = state;
+    if (state == command_state::stop && is_axis(object))
+        object.axis_record->stop_busy = 1;
+    axis_structure(object).movement = shown;
+    nc_status_block& status = status_of(node, object);
+    status.stop_requested |= object.object_bit;
+    status.active |= object.object_bit;
+}
+
+void stop_if_unanswered(drive_node& node, nc_object& object)
+{
+    nc_axis_record& record = *object.axis_record;
+    const bool answered = slot_of(node, object).response_par_id != 0;
+    if (answered || record.stop_lock != 0 || !sem_alloc(object.hprio_lock, manager_of(node).command_locks))
+        return; // who has the lock is about to stop the axis
+    const DRX40AXIS_typ& axis = axis_structure(object);
+    record.stop_mode = stop_mode::deceleration;
+    record.stop_decel = is_axis(object) ? axis.limits.decel_pos : axis.basis_move.decel_pos;
+    begin_stop(node, object, command_state::stop, {ncMOVE_STOP, movement::stopped_by_event});
+    queue_hprio_command(node, object);
+}
 
 void release_stop(nc_object& object)
 {

@@ -189,7 +189,10 @@ progress execute(drive_node& node, nc_object& object, const list_direction& dire
             return busy;
         if (channel_of(node, object).error.number != 0) {
             write_and_clear_ncobj_cmd_err_rec(node, object);
-            return end_list(node, object, false);
+            end_list(node, object, false);
+            if (starts_movement(object, *list.header) && list.entry == list.last_entry)
+                stop_if_unanswered(node, object);
+            return finished;
         }
         if (const uint16_t number = direction.keep(node, object, list))
             return fail_list(node, object, number, list.index);

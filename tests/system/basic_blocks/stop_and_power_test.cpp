@@ -98,6 +98,28 @@ TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
     plc.end_program(program);
 }
 
+/// The manager has given the start up by then, and the block shows its error. At first another movement runs.
+TEST_F(RunningDrive, IsStoppedWhenItAnswersAStartTooLate)
+{
+    MC_MoveVelocity_typ faster{.Axis = &axis, .Velocity = 3000, .Acceleration = 2000};
+    plc.program(2, [&] { plc.call(faster); });
+    for (bool* fault : {&drive.faults.silent, &drive.faults.silent, &drive.faults.stale_sequence}) {
+        *fault = faster.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return faster.Error; }, 1s));
+        *fault = false;
+        plc.run(50ms);
+        EXPECT_FALSE(moves(axis));
+        EXPECT_EQ(axis.plcopen_state, plcopen_state::error_stop);
+        EXPECT_FALSE(run.Busy) << "its movement is over";
+
+        faster.Execute = false;
+        reset.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return reset.Done; }, 5s)) << reset.ErrorID;
+        reset.Execute = false;
+        plc.run(10ms);
+    }
+}
+
 TEST_F(RunningDrive, StopEndsOnAnAxisThatNobodyHasSwitchedOnSinceItWasLost)
 {
     drive.faults.lost_frames = 100;
