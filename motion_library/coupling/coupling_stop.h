@@ -66,8 +66,11 @@ template <class Hooks>
 Step send_stop(Call<Hooks>& call)
 {
     const AxisLock lock(&call.axis());
-    if (!lock || !call.commands() ||
-        !stop_axis(lock, call.axis(), {.deceleration = Hooks::stop_deceleration(call.block)}, call.fb_id()))
+    if (!lock || !call.commands())
+        return Step::wait;
+    const bool stops = call.axis().movement.subject == ncMOVE_STOP; // the frame may have seen to that
+    if (!stops &&
+        !stop_axis(call.axis(), {.deceleration = Hooks::stop_deceleration(call.block)}, call.fb_id()))
         return Step::wait;
     return call.go(coming_to_rest, Step::wait);
 }

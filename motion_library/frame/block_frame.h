@@ -38,6 +38,7 @@
 #include "frame/block_members.h"
 #include "frame/block_rules.h"
 #include "frame/drive_blocks.h"
+#include "frame/drive_stop.h"
 #include "frame/hand_over.h"
 #include "frame/held_keys.h"
 #include "frame/parameter_list.h"
@@ -234,10 +235,16 @@ public:
     }
 
     /// Returns the answer to the block's list, and gives back the list lock once it is there. A block that wants to keep the
-    /// lock asks `list_answer(axis)`. Drive blocks that the list has created are marked.
+    /// lock asks `list_answer(axis)`. Drive blocks that the list has created are marked. An axis that the drive has refused to
+    /// halt is stopped.
     ListAnswer take_answer()
     {
         const ListAnswer answer = list_answer(latched_axis());
+        if (answer == ListAnswer::error) {
+            const std::optional<DriveStop> stop = stop_for_refused_halt(axis());
+            if (stop && !stop_axis(axis(), *stop, fb_id()))
+                return ListAnswer::pending;
+        }
         if (answer == ListAnswer::done)
             note_created_blocks(latched_axis());
         if (answer != ListAnswer::pending)
@@ -316,6 +323,8 @@ public:
         const AxisLock lock(latched_axis());
         if (!lock)
             return StartAnswer::pending;
+        if (answer == ListAnswer::error)
+            return take_refusal(lock);
         if (answer == ListAnswer::done)
             note_created_blocks(latched_axis());
         const bool confirmed = answer == ListAnswer::done && confirm(lock, state);
@@ -323,8 +332,6 @@ public:
             release_list();
         if (confirmed)
             return StartAnswer::confirmed;
-        if (answer == ListAnswer::error)
-            return StartAnswer::list_error;
         const bool error_stop =
             answer == ListAnswer::done && claimed() && object().axisState == state_error_stop;
         return error_stop ? StartAnswer::error_stop : StartAnswer::taken_over;
@@ -411,6 +418,18 @@ private:
     /// Ends the block because another one has taken a lock from it. The drive is there, so the axis is halted first.
     void lose_lock();
     bool connected() const { return !has_axis() || checkNWStatus(latched_axis(), latched_master()); }
+
+    /// With a stop in place of a halt, the block takes the axis from whoever has lost his movement.
+    StartAnswer take_refusal(const AxisLock& lock)
+    {
+        if (const std::optional<DriveStop> stop = stop_for_refused_halt(axis())) {
+            if (!stop_axis(axis(), *stop, fb_id()))
+                return StartAnswer::pending;
+            confirm(lock, state_discrete_by_drive);
+        }
+        release_list();
+        return StartAnswer::list_error;
+    }
 
     // ---- What the block holds
 

@@ -162,10 +162,7 @@ void DriveBlocks::add(ParameterList& list, const Wire& wire) const
 
 void note_created_blocks(const DRX40AXIS_typ* axis)
 {
-    const ParameterListArea& list = object_of(axis).parArray;
-    if (list.header.entries != list.entry)
-        return;
-    for (const par_entry_shadow& entry : std::span(list.entry, list.header.length / sizeof(list.entry[0]))) {
+    for (const par_entry_shadow& entry : own_entries(object_of(axis))) {
         if (entry.par_id != parid::function_block_create)
             continue;
         uint16_t creator = 0;

@@ -2,8 +2,15 @@
 
 #include "axis_parameters.h"
 
+#include "frame/hand_over.h"
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
+
+#include "drive_status.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
 
 namespace motion_library
 {
@@ -21,7 +28,7 @@ DriveStop quickstop(const DRX40AXIS_typ& axis)
     return {.mode = stop_mode::quickstop, .deceleration = is_virtual(axis) ? axis.basis_move.decel_pos : 0};
 }
 
-bool stop_axis(const AxisLock&, DRX40AXIS_typ& axis, const DriveStop& stop, uint16_t fb_id)
+bool stop_axis(DRX40AXIS_typ& axis, const DriveStop& stop, uint16_t fb_id)
 {
     if (!LockStopConfig(&axis))
         return false;
@@ -41,6 +48,25 @@ bool stop_is_refused(const DRX40AXIS_typ& axis)
     const nc_axis_record& record = *axis.head.nc_object->axis_record;
     return record.stop_busy == 0 && record.stop_lock == 0 && axis.movement.subject != movement::none &&
            axis.movement.subject != ncMOVE_STOP;
+}
+
+std::optional<DriveStop> stop_for_refused_halt(const DRX40AXIS_typ& axis)
+{
+    const McObj& object = object_of(&axis);
+    const nc_object& nc = *object.ncObject;
+    const uint32_t moving = is_real(axis) ? drive_status::MOVING : drive_status::VAX_MOVING;
+    const bool moves = (nc.module->channel[nc.channel].status_block->status_word & moving) != 0;
+    if (!moves || axis.movement.subject == ncMOVE_STOP || is_stopped(object))
+        return std::nullopt;
+    const std::span entries = own_entries(object);
+    const auto halt = std::ranges::find_if(entries, [&](const par_entry_shadow& entry) {
+        return entry.par_id == par_id(object, Slot::halt) || entry.par_id == par_id(object, Slot::stop);
+    });
+    if (halt == entries.end())
+        return std::nullopt;
+    float deceleration = 0;
+    std::memcpy(&deceleration, halt->value, sizeof(deceleration));
+    return chosen_stop(object, deceleration);
 }
 
 } // namespace motion_library

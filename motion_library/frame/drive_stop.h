@@ -5,13 +5,13 @@
 #include "nc_object.h"
 
 #include <cstdint>
+#include <optional>
 
 struct DRX40AXIS_typ;
 
 namespace motion_library
 {
 
-class AxisLock;
 struct McObj;
 
 struct DriveStop
@@ -27,9 +27,13 @@ DriveStop chosen_stop(const McObj&, float deceleration);
 DriveStop quickstop(const DRX40AXIS_typ&);
 
 /// Hands a stop to the manager. Returns whether it was accepted; if not, it is worth another try in the next call.
-[[nodiscard]] bool stop_axis(const AxisLock&, DRX40AXIS_typ&, const DriveStop&, uint16_t fb_id);
+[[nodiscard]] bool stop_axis(DRX40AXIS_typ&, const DriveStop&, uint16_t fb_id);
 
 /// Returns whether the axis goes on although the manager has served every stop: the drive has refused the last one.
 bool stop_is_refused(const DRX40AXIS_typ&);
+
+/// Called when the drive has refused the last list of the axis. Returns the stop that takes the place of its halt, if it had one
+/// and the axis goes on.
+std::optional<DriveStop> stop_for_refused_halt(const DRX40AXIS_typ&);
 
 } // namespace motion_library

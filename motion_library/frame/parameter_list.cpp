@@ -77,6 +77,14 @@ bool last_list_has_ended(const McObj& object)
     return last.processed != 0 || last.error != 0 || last.refused != 0;
 }
 
+std::span<const par_entry_shadow> own_entries(const McObj& object)
+{
+    const ParameterListArea& list = object.parArray;
+    if (list.header.entries != list.entry)
+        return {};
+    return {list.entry, list.header.length / sizeof(list.entry[0])};
+}
+
 ListAnswer list_answer(const DRX40AXIS_typ* axis)
 {
     const McObjParArray& list = object_of(axis).parArray.header;

@@ -18,10 +18,12 @@
 #include <cstdint>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <type_traits>
 
 struct DRX40AXIS_typ;
 struct nc_user_head;
+struct par_entry_shadow;
 
 namespace motion_library
 {
@@ -42,6 +44,9 @@ uint8_t enterNewParamValueToParListForce(const DRX40AXIS_typ* axis, uint16_t& co
                                          void* shadow, uint8_t type, uint16_t par_id, uint8_t force);
 
 bool last_list_has_ended(const McObj&);
+
+/// Returns the entries of the axis's last list, or none when they stand elsewhere: in the user's memory, or in a list to read.
+std::span<const par_entry_shadow> own_entries(const McObj&);
 
 /// What has become of the last list of an axis.
 enum class ListAnswer : uint8_t

@@ -157,21 +157,14 @@ Step send_halt(BlockCall<Block>& call, Enter enter)
     return call.send(list, ListKind::movement_no_shadows, halt_answer, with_drive_blocks);
 }
 
-/// Takes the answer to the halt. One that the drive refuses is followed by a stop.
 template <class Block>
-Step take_halt_answer(BlockCall<Block>& call, float deceleration)
+Step take_halt_answer(BlockCall<Block>& call)
 {
-    const ListAnswer answer = list_answer(&call.axis());
-    const AxisLock lock(&call.axis());
-    if (answer == ListAnswer::pending || !lock)
+    const ListAnswer answer = call.take_answer();
+    if (answer == ListAnswer::pending)
         return Step::wait;
-    if (answer != ListAnswer::done && automat_has_axis(call.object())) {
-        if (!stop_axis(lock, call.axis(), {.deceleration = deceleration}, call.fb_id()))
-            return Step::wait;
-        if (!call.halts_for_error())
-            call.block.DeferredError = error::drive_error;
-    }
-    call.release_list();
+    if (answer == ListAnswer::error && automat_has_axis(call.object()) && !call.halts_for_error())
+        call.block.DeferredError = error::drive_error;
     return call.go(coming_to_rest, Step::wait);
 }
 

@@ -247,7 +247,7 @@ Step step(Call& call, Block& block)
     case command_answer:
     case start_answer: return take_command_answer(call);
     case halting: return halt(call, block);
-    case halt_answer: return take_halt_answer(call, block.DriveDeceleration);
+    case halt_answer: return take_halt_answer(call);
     case coming_to_rest: return come_to_rest(call);
     default: return set_up_values(call, block);
     }

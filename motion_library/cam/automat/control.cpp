@@ -312,7 +312,7 @@ Step step(Call& call, Block& block)
     case halting:
         return send_halt(call,
                          [&](ParameterList& list) { add_halt(list, call.axis(), deceleration_of(block)); });
-    case halt_answer: return take_halt_answer(call, deceleration_of(block));
+    case halt_answer: return take_halt_answer(call);
     case coming_to_rest: return come_to_rest(call);
     default: return link_master(call, block.Data.Common.MasterParID, sending_common_part);
     }

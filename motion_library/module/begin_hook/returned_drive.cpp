@@ -57,7 +57,7 @@ void stop_movement(McObj& object, DRX40AXIS_typ& axis)
     axis.movement = {movement::other_cause, 0};
     float deceleration = 0;
     CopyDecelLimit(&axis, deceleration);
-    if (stop_axis(lock, axis, chosen_stop(object, deceleration), fb_id::MC_InitFunction))
+    if (stop_axis(axis, chosen_stop(object, deceleration), fb_id::MC_InitFunction))
         object.initState = init_wait_for_rest;
 }
 
@@ -67,7 +67,7 @@ void wait_for_rest(McObj& object, DRX40AXIS_typ& axis)
         object.initState = init_wait_for_channel;
     } else if (stop_is_refused(axis)) {
         const AxisLock lock(&axis);
-        if (lock && stop_axis(lock, axis, quickstop(axis), fb_id::MC_InitFunction))
+        if (lock && stop_axis(axis, quickstop(axis), fb_id::MC_InitFunction))
             object.initState = init_wait_for_quickstop;
     }
 }

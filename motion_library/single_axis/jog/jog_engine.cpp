@@ -349,8 +349,6 @@ void note_command(Jog& jog)
 
 Step wait_for_halt(Jog& jog)
 {
-    if (jog.commands() && !stop_if_halt_is_refused(jog.axis(), jog.fb_id()))
-        return Step::wait;
     switch (jog.take_answer()) {
     case ListAnswer::pending: return Step::wait;
     case ListAnswer::refused: return jog.lost_axis();

@@ -191,7 +191,7 @@ void note_command(Move& move)
     }
 }
 
-/// A halt that the drive refuses because the axis stands is watched like any other. One that moves is being stopped.
+/// A halt that the drive refuses because the axis stands is watched like any other. One that went on is being stopped.
 Step list_failed(Move& move)
 {
     if (move.kind.way != Way::halt)
@@ -206,9 +206,6 @@ Step list_failed(Move& move)
 
 Step wait_for_list(Move& move)
 {
-    if (move.kind.way == Way::halt && move.claimed() &&
-        !stop_if_halt_is_refused(move.axis(), move.kind.fb_id))
-        return Step::wait;
     switch (move.take_start_answer(move.kind.axis_state(), true)) {
     case StartAnswer::pending: return Step::wait;
     case StartAnswer::list_error: return list_failed(move);

@@ -4,28 +4,9 @@
 #pragma once
 
 #include "frame/block_frame.h"
-#include "frame/drive_stop.h"
-#include "frame/parameter_list.h"
-#include "single_axis/moves/limits.h"
-
-#include "drive_status.h"
 
 namespace motion_library
 {
-
-/// Has an axis stopped that goes on because the drive has refused its halt. Returns false while that has to be tried again.
-inline bool stop_if_halt_is_refused(DRX40AXIS_typ& axis, uint16_t fb_id)
-{
-    const nc_object& object = *axis.head.nc_object;
-    const uint32_t moving = is_real(axis) ? drive_status::MOVING : drive_status::VAX_MOVING;
-    const bool moves = (object.module->channel[object.channel].status_block->status_word & moving) != 0;
-    if (!moves || list_answer(&axis) != ListAnswer::error)
-        return true;
-    const AxisLock lock(&axis);
-    float deceleration = 0;
-    CopyDecelLimit(&axis, deceleration);
-    return lock && stop_axis(lock, axis, chosen_stop(object_of(&axis), deceleration), fb_id);
-}
 
 /// `BlockRules::must_halt` of a block that halts whenever it commands the axis.
 template <class Block, uint16_t fb_id>
@@ -64,12 +45,10 @@ Step send_own_halt(BlockCall<Block>& call, uint8_t answer_state, Enter enter)
     return accepted ? call.go(answer_state, Step::wait) : Step::wait;
 }
 
-/// A halt that the drive refuses because the axis stands is watched like any other.
+/// A halt that the drive refuses is watched like any other: the axis stands, or the frame has it stopped.
 template <class Block>
 Step take_halt_answer(BlockCall<Block>& call, uint8_t resting_state)
 {
-    if (call.commands() && !stop_if_halt_is_refused(call.axis(), call.fb_id()))
-        return Step::wait;
     return call.take_answer() == ListAnswer::pending ? Step::wait : call.go(resting_state);
 }
 

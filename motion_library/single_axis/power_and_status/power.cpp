@@ -161,7 +161,7 @@ Step send_stop(PowerCall& call, MC_Power_typ& block)
     block.Status = true;
     DRX40AXIS_typ& axis = axis_of(call.object());
     AxisLock lock(&axis);
-    if (!lock || !stop_axis(lock, axis, quickstop(axis), fb_id::MC_Power))
+    if (!lock || !stop_axis(axis, quickstop(axis), fb_id::MC_Power))
         return Step::wait;
     call.object().poweredByLibrary = 0;
     start_timer(block);

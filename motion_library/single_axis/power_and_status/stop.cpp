@@ -71,7 +71,7 @@ Step send(StopCall& call, MC_Stop_typ& block)
     DRX40AXIS_typ& axis = axis_of(object); // also when the test tool has it
     const DriveStop stop = chosen_stop(object, block.DriveDeceleration);
     AxisLock lock(&axis);
-    if (!lock || !stop_axis(lock, axis, stop, fb_id::MC_Stop))
+    if (!lock || !stop_axis(axis, stop, fb_id::MC_Stop))
         return Step::wait;
     object.plcopen.CommandedVelocity = 0;
     const bool switches_off = stop.mode == stop_mode::configuration && !is_virtual(axis) &&
@@ -124,7 +124,7 @@ Step stop_quickly(StopCall& call, const MC_Stop_typ& block)
         return Step::wait;
     if (has_lost_axis(call.object(), block))
         return call.go(stopping);
-    if (!stop_axis(lock, axis, quickstop(axis), fb_id::MC_Stop))
+    if (!stop_axis(axis, quickstop(axis), fb_id::MC_Stop))
         return Step::wait;
     enter_state(lock, call.object(), state_error_stop);
     return call.fail(error::drive_error);

@@ -312,7 +312,7 @@ Step stop(Call& call, Block& block)
         return call.go(restoring);
     float deceleration = block.DriveDeceleration;
     CopyDecelLimit(&axis, deceleration);
-    const bool sent = stop_axis(lock, axis, {.deceleration = deceleration}, call.fb_id());
+    const bool sent = stop_axis(axis, {.deceleration = deceleration}, call.fb_id());
     return sent ? call.go(restoring, Step::wait) : Step::wait;
 }
 
@@ -322,7 +322,7 @@ void stop_quickly_if_refused(Call& call, Block& block)
     if (!call.commands() || block.DeferredError == error::drive_error || !stop_is_refused(call.axis()))
         return;
     const AxisLock lock(&call.axis());
-    if (lock && stop_axis(lock, call.axis(), quickstop(call.axis()), call.fb_id()))
+    if (lock && stop_axis(call.axis(), quickstop(call.axis()), call.fb_id()))
         block.DeferredError = error::drive_error;
 }
 

@@ -88,8 +88,10 @@ TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
     drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);
     EXPECT_TRUE(plc.run_until([&] { return halt.Error && !moves(axis); }, 1s));
     EXPECT_EQ(halt.ErrorID, error::drive_error);
+    EXPECT_TRUE(run.CommandAborted) << "its movement is over";
 
     plc.run(50ms);
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
     jog.Enable = jog.JogPositive = true;
     ASSERT_TRUE(plc.run_until([&] { return jog.Jogging && moves(axis); }, 1s)) << jog.ErrorID;
     drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);

@@ -1,10 +1,13 @@
 // What one block leaves behind must not mislead the next one.
 
 #include "homed_axis.h"
+#include "parameter_lists.h"
 #include "parid_access.h"
 
+#include "actions.h"
 #include "parameter_ids.h"
 
+#include <array>
 #include <cmath>
 
 using namespace bench;
@@ -77,6 +80,27 @@ TEST_F(BlockSequence, AMoveThatWaitsForItsTurnHasTheInputsOfItsEdge)
     MC_Halt_typ halt{.Axis = &axis, .Deceleration = 10'000};
     start_behind_a_request(halt, [&] { halt.Deceleration = 1e6F; });
     EXPECT_NEAR(axis.status.speed, 4000, 200);
+}
+
+/// The list of the halt is the last that the library has written itself.
+TEST_F(BlockSequence, AListOfTheUserThatIsRefusedBehindAHaltStopsNothing)
+{
+    use(run);
+    run.Execute = true;
+    ASSERT_TRUE(plc.run_until([&] { return run.InVelocity; }, 5s)) << run.ErrorID;
+    MC_Halt_typ halt{.Axis = &axis, .Deceleration = 5000, .Execute = true};
+    use(halt);
+    plc.run(100ms);
+
+    uint64_t value = 0; // the manager reads six bytes of a parameter that it does not know
+    std::array<par_entry_address, 100> unknown;
+    unknown.fill({.par_id = 9999, .value = &value});
+    const ParList list{.length = sizeof unknown, .entries = &unknown, .mode = par_list_mode::address};
+    MC_KQ_InitParList_typ writer{.Axis = &axis, .ParList = &list, .Execute = true};
+    use(writer);
+    ASSERT_TRUE(plc.run_until([&] { return writer.Error; }, 1s));
+    EXPECT_NE(axis.movement.subject, ncMOVE_STOP);
+    EXPECT_TRUE(done(halt)) << halt.ErrorID;
 }
 
 TEST_F(BlockSequence, SpeedOfAMoveThatWasStoppedAtOnceDoesNotStay)
