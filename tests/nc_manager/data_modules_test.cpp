@@ -364,6 +364,11 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + "</Group>" + next, 32153, 0},
         {parameter + R"(<Paramter ID="2" Value="2" />)" + next, 32158, 2},
         {parameter + R"(<Parameter ID="2" Value="2" Value="3" />)" + next, 32159, 2},
+        {parameter + R"(<Parameter ID="2" Value="2" VersionFrom="0x1 020" />)" + next, 32159, 2}, // is not 1
+        {parameter + R"(<Parameter ID="2" Value="2" ;Disabled="True" />)" + next, 32159, 2},
+        {parameter + R"(<Parameter ID="2" Value="2"Disabled="True" />)" + next, 32159, 2},
+        {parameter + R"(<Parameter"2" Value="2" />)" + next, 32158, 2},
+        {parameter + R"(<![CDATA[ <Parameter ID="2" Value="2" /> ]]>)" + next, 32153, 0},
         {parameter + R"(<!-- <Parameter ID="2" Value="2" /> <!-- fast --> -->)" + next, 32153, 0},
         {parameter + R"(<!-- slow -- <Parameter ID="2" Value="2" /> <!-- fast -->)" + next, 32153, 0},
         {parameter + R"(<!- <Parameter ID="2" Value="2" /> -->)" + next, 32153, 0},

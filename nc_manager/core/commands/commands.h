@@ -85,8 +85,8 @@ progress cmd_contr_init_sw_on(drive_node& node, nc_object& object);
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object);
 /// The axis shows the stop, or the halt, that is about to be queued.
 void begin_stop(drive_node& node, nc_object& object, uint16_t state, axis_movement shown);
-/// Called when the start of a movement has failed. A drive that has not answered it may carry it out yet, and nobody would look after
-/// that: a stop takes the place of the request, and the axis shows an error stop.
+/// Called when the start of a movement has failed. A drive that has not answered it may carry it out yet, and nobody would
+/// look after that: a stop takes the place of the request, and the axis shows an error stop.
 void stop_if_unanswered(drive_node& node, nc_object& object);
 /// Ends a stop, sent or not: the library may describe its next one.
 void release_stop(nc_object& object);

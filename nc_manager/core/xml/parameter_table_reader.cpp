@@ -43,7 +43,10 @@ parameter_attributes read_attributes(drive_parameter_reader& reader)
             reader.value_end = address + length;
             found.value = true;
         } else if (attribute == "VersionFrom") {
-            reader.version_from = nc_text_to_ulong(value);
+            uint16_t version = 0;
+            if (*value != 0 && !nc_text_is_UINT(value, version))
+                return {.id = true}; // half of it would let the value go to drives that it is not for
+            reader.version_from = version;
         } else if (attribute == "Disabled") {
             nc_strupr(value);
             found.disabled = std::strcmp(value, "TRUE") == 0;
@@ -96,8 +99,8 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
         }
         if (std::strcmp(element, "Parameter") != 0) {
             // A slip in the name, or no blank behind it, would lose a parameter.
-            const bool is_parameter = std::strchr(element, '=') || (has_attribute(reader.scan, "ID") &&
-                                                                    has_attribute(reader.scan, "Value"));
+            const bool is_parameter = std::strpbrk(element, "='\"") || (has_attribute(reader.scan, "ID") &&
+                                                                        has_attribute(reader.scan, "Value"));
             if (is_parameter)
                 return refuse(error::table_id_attribute_missing, reader.count + 1);
             if (++reader.depth > deepest_group)

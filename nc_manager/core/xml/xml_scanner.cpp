@@ -36,13 +36,13 @@ const char* behind(const nc_xml_scan& scan, const char* from, std::string_view e
 
 constexpr std::string_view comment = "<!--", comment_end = "-->";
 
-/// Returns whether something outside of tags and comments has lost its beginning: the end of a tag or of a comment, or a `<`
-/// with which nothing begins.
+/// Returns whether something outside of tags and comments is not to be passed over: the end of a tag or of a comment that has
+/// lost its beginning, a `<` with which nothing begins, or the mark that what follows is text, although it has elements.
 bool is_left_over(const nc_xml_scan& scan, const char* position)
 {
     const std::string_view rest(position, scan.end);
     return ends_tag(scan, position) || rest.starts_with(comment_end) || rest.starts_with("<-") ||
-           (rest.starts_with("<!-") && !rest.starts_with(comment));
+           rest.starts_with("<![") || (rest.starts_with("<!-") && !rest.starts_with(comment));
 }
 
 /// Returns the position behind the comment, or the end of the text when it has no end before the next one begins.
@@ -203,7 +203,8 @@ std::string_view faulty_attribute(nc_xml_scan scan)
     const char* name = nullptr;
     for (int length; (length = nc_xmlAttrNext(scan, name)) >= 0 && name != nullptr;) {
         const std::string_view attribute(name, static_cast<size_t>(length));
-        const bool is_name = !attribute.empty() && attribute.find_first_of("\"'<>/") == attribute.npos;
+        const bool is_name = !attribute.empty() && is_blank(name[-1]) &&
+                             attribute.find_first_of("\"'<>/!&,;") == attribute.npos;
         nc_xml_scan before = first;
         before.end = name;
         const char* value = nullptr;
