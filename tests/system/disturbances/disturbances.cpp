@@ -120,6 +120,7 @@ private:
         list.push_back({"left until others get its locks", [this] { leave(); }});
         if (simulated_) {
             list.push_back({"request refused", [this] { refuse_next_request_ = true; }});
+            list.push_back({"answers come too late", [this] { answer_too_late(); }});
             list.push_back({"drive lost", [this] { drive_->power_off(); }, false, drive_});
             if (master_drive_ != nullptr)
                 list.push_back({"master lost", [this] { master_drive_->power_off(); }, false, master_drive_});
@@ -165,6 +166,14 @@ private:
         }
         settle([&] { started |= is_commanded(); });
         EXPECT_FALSE(stopped && (started || is_commanded())) << "the block starts after the stop";
+    }
+
+    /// The drive carries out what it is asked, but the manager has given that up when the answer comes.
+    void answer_too_late()
+    {
+        drive_->faults.stale_sequence = true;
+        plc_.run(50ms);
+        drive_->faults.stale_sequence = false;
     }
 
     /// The block is not called for so long that others get the locks that it holds. It then goes on with its trigger set.
