@@ -16,13 +16,13 @@
 /// then as long as the input. One that is already set when `Enable` rises counts as a request.
 #pragma once
 
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// What both cam switches keep between their calls.
 struct CamSwitchState_typ
 {
-    uint8_t UnitsMark; ///< tells whether the master has got another period or unit since
-    uint8_t reserved_1[3];
+    PeriodMark MasterMark;     ///< of the master, when the drive was told where its period starts
     DRX40AXIS_typ* SlaveLatch; ///< the axis whose drive switches
     DRX40AXIS_typ* MasterLatch;
     uint16_t MasterParIDLatch;
@@ -42,7 +42,7 @@ struct CamSwitchState_typ
     uint8_t SlotLatch;
     uint8_t NumberLatch;
     bool EnableFell;
-    uint8_t PositionMark; ///< tells whether the master has been given another position since
+    uint8_t reserved_33;
     uint8_t State;
     uint8_t OwnerId;
 };

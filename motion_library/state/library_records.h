@@ -213,7 +213,7 @@ struct McObj
     ModuloRecord modulo;
     int32_t commandedOffset; ///< period base of the last commanded target, and its place inside
     int32_t commandedPos;
-    /// Counts how often position, period or units have been set anew; see `KeptPeriod`.
+    /// Counts how often position, period or units have been set anew; see `PeriodMark`.
     uint16_t positionResetCount;
     uint8_t unitsResetCount; ///< counts how often period or units have been set anew
     uint8_t positionInvalid;
@@ -446,17 +446,32 @@ inline bool channel_runs(const McObj& object) { return object.mcMod->setupState 
 /// hook and blocks of all tasks do so.
 inline void announce_new_periods(McObj& object) { std::atomic_ref(object.positionResetCount).fetch_add(1); }
 
+/// Returns the mark for what is computed next from the periods of an axis. Take it first: if the axis is homed meanwhile, the
+/// mark is an old one.
+inline PeriodMark present_mark(const McObj& object)
+{
+    return {.position = published(object.positionResetCount),
+            .units = published(object.unitsResetCount),
+            .taken = true};
+}
+
+/// Returns whether the periods of the axis lie where they did.
+inline bool is_current(const PeriodMark& mark, const McObj& object)
+{
+    return mark.taken && mark.position == published(object.positionResetCount);
+}
+
+/// Returns whether the axis has the period and the units that it had.
+inline bool has_same_units(const PeriodMark& mark, const McObj& object)
+{
+    return mark.taken && mark.units == published(object.unitsResetCount);
+}
+
 /// Returns the period in which an axis stands, for a block that counts from it.
 inline KeptPeriod present_period(const McObj& object)
 {
-    const uint16_t mark = published(object.positionResetCount); // a homing in between makes it an old one
-    return {.base = position_of(object.modulo).base, .mark = mark, .taken = true};
-}
-
-/// Returns whether a period is still one of the axis's.
-inline bool is_current(const KeptPeriod& kept, const McObj& object)
-{
-    return kept.taken && kept.mark == published(object.positionResetCount);
+    const PeriodMark mark = present_mark(object);
+    return {.base = position_of(object.modulo).base, .mark = mark};
 }
 
 /// Returns the parameter number that a function has on this axis, or 0 when the axis lacks the function.

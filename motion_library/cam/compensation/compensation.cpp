@@ -229,7 +229,7 @@ bool curves_are_displaced(Call& call)
 {
     const McObj& axis = call.object();
     auto& kept = call.kept;
-    if (!kept.Parameters.Cyclic || axis.modulo.period == 0 || is_current(kept.Period, axis))
+    if (!kept.Parameters.Cyclic || axis.modulo.period == 0 || is_current(kept.Period.mark, axis))
         return false;
     const int32_t before = std::exchange(kept.Period, present_period(axis)).base;
     return (kept.Period.base - before) % static_cast<int32_t>(axis.modulo.period) != 0;

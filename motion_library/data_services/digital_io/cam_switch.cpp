@@ -19,13 +19,6 @@ constexpr int32_t endless = 0x40000000;
 
 const ModuloRecord& master_units(const Call& call) { return object_of(&call.master()).modulo; }
 
-uint8_t position_mark(const Call& call)
-{
-    return static_cast<uint8_t>(published(object_of(&call.master()).positionResetCount));
-}
-
-uint8_t units_mark(const Call& call) { return published(object_of(&call.master()).unitsResetCount); }
-
 /// Returns false when the offset has no whole number of drive units.
 bool find_period_start(const ModuloRecord& units, float offset, int32_t& start)
 {
@@ -53,8 +46,7 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
     const bool own_period = period > units.reciprocal;
     const bool periodic = own_period || units.period != 0;
     CamSwitchState_typ& kept = call.kept;
-    kept.UnitsMark = units_mark(call);
-    kept.PositionMark = position_mark(call);
+    kept.MasterMark = present_mark(object_of(&call.master()));
     int32_t length = periodic ? static_cast<int32_t>(units.period) : endless;
     int32_t start = 0;
     if (std::isnan(period) || (own_period && !to_drive_distance(units, period, length)) ||
@@ -70,9 +62,15 @@ bool add_master(Call& call, const BlockWriter& camcon, float period, float offse
     return true;
 }
 
-bool has_new_position(const Call& call) { return call.kept.PositionMark != position_mark(call); }
+bool has_new_position(const Call& call)
+{
+    return !is_current(call.kept.MasterMark, object_of(&call.master()));
+}
 
-bool has_new_units(const Call& call) { return call.kept.UnitsMark != units_mark(call); }
+bool has_new_units(const Call& call)
+{
+    return !has_same_units(call.kept.MasterMark, object_of(&call.master()));
+}
 
 void add_window(const Call& call, const BlockWriter& camcon, const Windows& windows, uint8_t window)
 {
@@ -131,7 +129,7 @@ Step await_values(Call& call)
 Step take_new_position(Call& call, ParameterList& list, const BlockWriter& camcon, float offset,
                        uint16_t running_mode)
 {
-    const uint8_t mark = position_mark(call);
+    const uint16_t mark = present_mark(object_of(&call.master())).position;
     int32_t start = 0;
     if (!find_period_start(master_units(call), offset, start))
         return call.fail(error::input_parameter_invalid);
@@ -139,7 +137,7 @@ Step take_new_position(Call& call, ParameterList& list, const BlockWriter& camco
     camcon.set(dfx::camcon::start_position, start);
     camcon.set(dfx::camcon::mode, running_mode);
     if (send(call, list, waiting_for_update))
-        call.kept.PositionMark = mark;
+        call.kept.MasterMark.position = mark;
     return Step::wait;
 }
 

@@ -110,7 +110,7 @@ bool is_position_of(const DRX40AXIS_typ& axis, uint16_t par_id)
 bool was_homed(const MarksCall& call, const Marks& block)
 {
     return block.PeriodLatch != 0 && is_position_of(call.axis(), block.PositionParIDLatch) &&
-           !is_current(block.ExpectedPeriod, call.object());
+           !is_current(block.ExpectedPeriod.mark, call.object());
 }
 
 /// Returns the period that the block is to work with now, or nothing when the input is none.

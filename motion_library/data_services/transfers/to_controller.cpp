@@ -52,7 +52,7 @@ position_pair normalised(position_pair value)
 
 int32_t inside_period(KeptPeriod& followed, const McObj& object, int32_t position)
 {
-    if (!is_current(followed, object))
+    if (!is_current(followed.mark, object))
         followed = present_period(object);
     const PeriodicPosition now =
         split_position(static_cast<int32_t>(position - followed.base), object.modulo.period);

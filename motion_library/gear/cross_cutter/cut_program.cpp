@@ -227,7 +227,7 @@ void add_start_position(Block& block, AutomatList& automat)
         return;
     auto& kept = block.Internal;
     const MasterLink link = master_of(block);
-    if (const McObj& master = object_of(link.master); !is_current(kept.Start, master)) {
+    if (const McObj& master = object_of(link.master); !is_current(kept.Start.mark, master)) {
         kept.Start = present_period(master);
         kept.Start.base = link.start_position(kept.Values.StartPosition - kept.Values.FirstDistance);
     }

@@ -134,7 +134,7 @@ Step wait_for_button(Jog& jog)
     JogBlock& block = jog.block;
     if (!jog.enabled())
         return jog.go(idle_state);
-    if (!is_current(block.StartPeriod, jog.object())) {
+    if (!is_current(block.StartPeriod.mark, jog.object())) {
         if (const uint16_t error = take_positions(jog))
             return jog.fail(error);
     }
