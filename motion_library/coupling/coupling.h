@@ -97,7 +97,10 @@ Step stay_coupled(Call<Hooks>& call)
     }
 
     switch (kept.State) {
-    case coupled: return serve<Hooks>(call, Hooks::watch(call.block));
+    case coupled:
+        if (Hooks::awaits_start(call.block) && start_position_is_lost(master_of(call.block)))
+            return serve<Hooks>(call, Wish::list(list_id::new_start));
+        return serve<Hooks>(call, Hooks::watch(call.block));
     case taking_over:
         if (!takes_over(Hooks::kind, call.object())) // the other instance has ended it meanwhile
             return begin<Hooks>(call);

@@ -8,6 +8,7 @@
 
 #include "coupling/automat_list.h"
 #include "coupling/master_link.h"
+#include "coupling/start_position.h"
 #include "frame/block_members.h"
 #include "frame/cyclic_data/setup.h"
 #include "frame/cyclic_data/values.h"
@@ -81,6 +82,7 @@ struct CouplingKind
 namespace list_id
 {
 inline constexpr uint8_t program = 0;
+inline constexpr uint8_t new_start = 253; ///< the frame's own
 inline constexpr uint8_t approach = 254;
 inline constexpr uint8_t take_over = 255;
 } // namespace list_id
@@ -201,6 +203,11 @@ struct CouplingHooks
     static bool takes_edge(const Block&) { return true; }
     /// Returns false to keep the list of a take-over back until a later call.
     static bool is_ready_for_take_over(const Block&) { return true; }
+
+    /// Returns whether the automat stands and waits for a position in the master's period, which `place_start` enters. The frame
+    /// starts it anew when the periods come to lie elsewhere.
+    static bool awaits_start(const Block&) { return false; }
+    static void place_start(const Block&, AutomatList&) {}
 
     /// Enters an end of the block's own in place of the halt, and tells when that is over although the slave still
     /// counts as moving. Should the drive refuse it, the halt follows.

@@ -366,6 +366,15 @@ Step list_taken(Call<Hooks>& call, uint8_t next_state)
     return call.go(stopping);
 }
 
+/// Starts an automat over that stands and waits. Its program stays, and so do the requests that wait in the drive: some of them
+/// would be gone after a stop.
+template <class Hooks>
+void start_anew(const typename Hooks::Block& block, AutomatList& automat)
+{
+    Hooks::place_start(block, automat);
+    automat.command(ncSTART);
+}
+
 /// Builds and sends the program or a change. An empty list needs no answer, and goes on in `empty_state`.
 template <class Hooks>
 Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
@@ -383,8 +392,13 @@ Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_
     const bool program = wish.id == list_id::program;
     if (program)
         begin_program(automat, Hooks::kind, call.axis());
-    const uint16_t error =
-        program ? Hooks::program(call.block, automat) : Hooks::change(call.block, automat, wish.id);
+    uint16_t error = 0;
+    if (program)
+        error = Hooks::program(call.block, automat);
+    else if (wish.id == list_id::new_start)
+        start_anew<Hooks>(call.block, automat);
+    else
+        error = Hooks::change(call.block, automat, wish.id);
     if (error != 0)
         return wish.id == list_id::take_over ? call.fail_at_once(error) : call.fail(error);
 

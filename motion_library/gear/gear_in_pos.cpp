@@ -135,6 +135,14 @@ struct GearInPos : GearHooks<MC_GearInPos_typ>
         return static_cast<int32_t>(way_in_period(difference, slave.period, block.SyncModeLatch));
     }
 
+    static bool awaits_start(const Block& block) { return actual_state(block) == waiting; }
+    static void place_start(const Block& block, AutomatList& automat)
+    {
+        const MasterLink link = master_of(block);
+        add_start_position(automat, link, start_point(block));
+        automat.set(aut::start_interval, link.start_interval());
+    }
+
     static uint16_t program(Block& block, AutomatList& automat)
     {
         using namespace automat_event;
@@ -142,8 +150,7 @@ struct GearInPos : GearHooks<MC_GearInPos_typ>
         const MasterLink link = master_of(block);
 
         automat.master(link.source());
-        automat.set(aut::start_position, link.start_position(start_point(block)));
-        automat.set(aut::start_interval, link.start_interval());
+        place_start(block, automat);
         add_master_speed(block, automat);
         automat.state(waiting).events({{start_position, at_once, catching_up}});
 

@@ -2,7 +2,6 @@
 /// material while it cuts, and makes up the rest of its turn in between. All of that runs in the slave's drive.
 #pragma once
 
-#include "kept_period.h"
 #include "motion_block.h"
 
 /// `CutMode`: how the cutting begins.
@@ -91,7 +90,6 @@ struct MC_KQ_CrossCutterControl_typ
         int32_t KnifeOffset;        ///< the offset that the knife has, or has begun to go to
         int32_t ProgrammedOffset;   ///< the offset that the drive was given last
         int32_t FirstReference;     ///< as the drive has it
-        KeptPeriod Start;           ///< its `base` is where the master is when the knife sets off
         int32_t EndOfCut;           ///< where the knife leaves the material that it is in
         int32_t LastLatch;
         uint16_t Mode;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "automat_values.h"
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// `CouplingMode` of `MC_KQ_CamIn`. Without a lead-in or a lead-out, the slave's speed jumps to what the cam demands.
@@ -119,11 +120,11 @@ struct MC_KQ_CamIn_typ
         bool UpdateIsConverted; ///< the values above are those of an update that the drive has not got yet
         uint8_t AbortLatch;
         bool EnableFell;
-        bool EndsStart; ///< the end that waits has taken back a start that waited
-        uint8_t reserved_223;
+        bool EndsStart;        ///< the end that waits has taken back a start that waited
+        bool GridIsNew;        ///< the automat that runs does not know `GridStart`
         int32_t GridStart;     ///< a position of the master at which the coupling can begin
         int32_t LeadOutLength; ///< from the end of the cam, like `LeadInLength`
-        int32_t MasterBase;    ///< where the master's present period begins
+        PeriodMark GridMark;   ///< of the master, when `GridStart` was found
         uint8_t reserved_236[24];
     } Internal;
 

@@ -154,6 +154,7 @@ struct CouplingState
     uint16_t autMasterParId;   ///< the parameter under which the slave's drive has the master
     float autMaxMasterSpeed;
     int32_t autStartPosInPeriod;
+    PeriodMark startMark; ///< of the master, when a start position was entered that counts from its periods
     uint8_t phaseShiftResetMark; ///< the next coupling is to set the phase back; the next: the offset
     uint8_t offsetShiftResetMark;
     uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset

@@ -22,6 +22,7 @@ enum OwnList : uint8_t
     start,
     finish,
     restart,
+    new_grid,
     reload, ///< the program once more, after another instance has loaded its own
     stay    ///< leads the automat back to the pass that it runs
 };
@@ -104,14 +105,15 @@ void keep_grid_near_master(Block& block)
 {
     constexpr int32_t far = 1 << 30;
     auto& kept = block.Internal;
-    const ModuloRecord& master = master_of(block).units();
-    if (master.period == 0 || starts_directly(kept.Mode))
+    if (master_of(block).units().period == 0 || starts_directly(kept.Mode))
         return;
-    const int32_t base = position_of(master).base;
-    const int32_t turned = base - std::exchange(kept.MasterBase, base); // wraps, as the next does
+    const McObj& master = object_of(kept.MasterLatch);
+    const bool is_lost = !is_current(kept.GridMark, master);
+    kept.GridMark = present_mark(master);
+    kept.GridIsNew |= is_lost;
     const int32_t next = next_start(block);
-    const int32_t beyond = next - kept.GridStart;
-    if (turned % static_cast<int32_t>(master.period) != 0 || beyond <= -kept.Period)
+    const int32_t beyond = next - kept.GridStart; // wraps
+    if (is_lost || beyond <= -kept.Period)
         kept.GridStart = next;
     else if (beyond > far)
         kept.GridStart += (beyond - far / 2) / kept.Period * kept.Period;
@@ -158,6 +160,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         auto& kept = block.Internal;
         kept.UpdateLatch = kept.StartLatch = kept.EndLatch = kept.RestartLatch = 0;
         kept.HasMasterValue = kept.StartWasSignal = kept.UpdateIsConverted = kept.EndsStart = false;
+        kept.GridIsNew = false;
         return convert(block);
     }
 
@@ -263,7 +266,10 @@ struct ExtendedCamIn : CouplingHooks<Block>
         if (std::exchange(kept.EndsStart, false) && !has_slave(block))
             edge::take(kept.EndLatch);
         const AutomatStatus status = status_of(block);
-        const bool ends_first = is_in(status, leading_out) && !leads_in_from_lead_out(block);
+        if (kept.GridIsNew && has_slave(block) && status.runs() && status.state == waiting)
+            return Wish::list(new_grid);
+        const bool ends_first =
+            is_in(status, leading_out) && (kept.GridIsNew || !leads_in_from_lead_out(block));
         // The signal may have come too late, or an update has given the lead-out another way. An end that waits has taken the
         // start back.
         if (kept.StartWasSignal && !edge::waits(kept.EndLatch) &&
@@ -293,6 +299,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         case start: add_start(block, automat, has_slave(block)); break;
         case finish: add_end(block, automat); break;
         case stay: add_stay(block, automat); break;
+        case new_grid: add_new_grid(block, automat); break;
         case reload: add_program(block, automat.lock(automat_lock::none)); break;
         default:
             disarm_exit(block, automat.list());
@@ -310,7 +317,11 @@ struct ExtendedCamIn : CouplingHooks<Block>
         kept.StartWasSignal = wanted == start ? has_slave(block) : kept.StartWasSignal && wanted != finish;
         switch (wanted) {
         case update: edge::take(kept.UpdateLatch); break;
-        case start: edge::take(kept.StartLatch); break;
+        case start:
+            edge::take(kept.StartLatch);
+            kept.GridIsNew = kept.GridIsNew && has_slave(block);
+            break;
+        case new_grid: kept.GridIsNew = false; break;
         case finish: edge::take(kept.EndLatch); break;
         case restart: edge::take(kept.RestartLatch); break;
         default: note_loaded(block); break;
@@ -321,7 +332,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
     {
         if (wanted == list_id::program || wanted == reload || wanted == update) {
             block.Internal.GridStart = object_of(block.Internal.SlaveLatch).automat.startPosition;
-            block.Internal.MasterBase = position_of(master_of(block).units()).base;
+            block.Internal.GridMark = object_of(block.Internal.SlaveLatch).coupling.startMark;
         }
         if (wanted == update)
             block.ParametersUpdated = !edge::waits(block.Internal.UpdateLatch);

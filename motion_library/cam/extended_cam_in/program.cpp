@@ -185,6 +185,13 @@ struct Sets : TwoSets<Sets, passes>
     }
 };
 
+/// Returns where the lead-in begins in the master's period.
+int32_t entry_in_period(const Block& block)
+{
+    const auto& kept = block.Internal;
+    return kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
+}
+
 void add_start_conditions(const Block& block, AutomatList& automat)
 {
     const auto& kept = block.Internal;
@@ -192,7 +199,8 @@ void add_start_conditions(const Block& block, AutomatList& automat)
     automat.set(aut::max_master_speed, link.max_speed(kept.MasterSpeed));
     if (starts_directly(kept.Mode))
         return;
-    automat.set(aut::start_position, next_start(block)).set(aut::start_interval, kept.Period);
+    add_start_position(automat, link, entry_in_period(block), kept.Period);
+    automat.set(aut::start_interval, kept.Period);
 }
 
 /// Returns whether the coupling can begin at other positions of the master than the drive knows.
@@ -255,9 +263,7 @@ void add_application(Block& block, const DriveBlocks& blocks, ParameterList& lis
 
 int32_t next_start(const Block& block)
 {
-    const auto& kept = block.Internal;
-    const int32_t entry = kept.StartPosition - (has_lead_in(kept.Mode) ? kept.LeadInLength : 0);
-    return master_of(block).start_position(entry, kept.Period);
+    return master_of(block).start_position(entry_in_period(block), block.Internal.Period);
 }
 
 bool leads_in_from_lead_out(const Block& block)
@@ -294,6 +300,14 @@ void add_update(const Block& block, AutomatList& automat)
     add_exit_inputs(block, drive_blocks_of(block), automat.list());
     if (waits_anew)
         automat.set_signals(enter_signal | new_grid_signal);
+}
+
+void add_new_grid(const Block& block, AutomatList& automat)
+{
+    automat.reset_signals(enter_signal)
+        .set(aut::start_position, block.Internal.GridStart)
+        .set(aut::start_interval, block.Internal.Period)
+        .set_signals(enter_signal | new_grid_signal);
 }
 
 void add_stay(const Block& block, AutomatList& automat) { Sets::stay(block, automat); }

@@ -70,6 +70,8 @@ void add_application(Block&, const DriveBlocks&, ParameterList&);
 
 void add_program(const Block&, AutomatList&);
 void add_update(const Block&, AutomatList&);
+/// Has a slave that waits for its start do so on the present grid.
+void add_new_grid(const Block&, AutomatList&);
 /// Makes room for a further update.
 void add_stay(const Block&, AutomatList&);
 /// `running`: the automat is only told to enter the cam again.

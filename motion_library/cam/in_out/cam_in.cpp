@@ -169,15 +169,23 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         return 0;
     }
 
-    static int32_t master_start(const Block& block)
+    /// Only the absolute offset counts from the master's periods.
+    static bool awaits_start(const Block& block)
+    {
+        return block.StartModeLatch == cam_in_start::absolute && actual_state(block) == waiting;
+    }
+
+    static void place_start(const Block& block, AutomatList& automat)
     {
         const MasterLink link = master_of(block);
-        switch (block.StartModeLatch) {
-        case cam_in_start::absolute: return link.start_position(block.DriveMasterOffset);
-        case cam_in_start::relative:
-            return block.DriveMasterOffset + (link.is_axis() ? link.units().actual : block.MasterValue);
-        default: return block.DriveMasterOffset;
-        }
+        int32_t position = block.DriveMasterOffset;
+        if (block.StartModeLatch == cam_in_start::relative)
+            position += link.is_axis() ? link.units().actual : block.MasterValue;
+        if (block.StartModeLatch == cam_in_start::absolute)
+            add_start_position(automat, link, position);
+        else
+            automat.set(aut::start_position, position);
+        automat.set(aut::start_interval, link.start_interval());
     }
 
     // ---- The cams
@@ -256,7 +264,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
         const uint8_t start_state = within_cam ? period_of(block.Place) : waiting;
 
         automat.master(link.source());
-        automat.set(aut::start_position, master_start(block)).set(aut::start_interval, link.start_interval());
+        place_start(block, automat);
         automat.set(aut::start_state, start_state);
         automat.set(aut::start_distance, within_cam ? block.DriveMasterOffset : 0);
         automat.state(waiting).events(

@@ -156,15 +156,20 @@ struct Hooks : CouplingHooks<Record>
         blocks.set(list, end_request, 0);
     }
 
+    static bool awaits_start(const Block& block) { return actual_state(block) == waiting; }
+    static void place_start(const Block& block, AutomatList& automat)
+    {
+        add_start_position(automat, master_of(block), block.DriveStartPosition - block.DriveLeadInMaster);
+        automat.set(aut::start_interval, Own::start_interval(block));
+    }
+
     static uint16_t program(Block& block, AutomatList& automat)
     {
         const MasterLink link = master_of(block);
 
         automat.master(link.source());
-        automat.set(aut::start_position,
-                    link.start_position(block.DriveStartPosition - block.DriveLeadInMaster));
-        automat.set(aut::start_mode, automat_start_mode::keep_grid)
-            .set(aut::start_interval, Own::start_interval(block));
+        automat.set(aut::start_mode, automat_start_mode::keep_grid);
+        place_start(block, automat);
         automat.set(aut::max_master_speed, link.max_speed(block.DriveMasterSpeed));
         Own::add_event_sources(block, automat);
 

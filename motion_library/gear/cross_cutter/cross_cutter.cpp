@@ -128,12 +128,13 @@ void aim_at_first_cut(Block& block)
     kept.KnifeOffset = kept.Values.Offset;
 }
 
-uint16_t add_start(Block& block, AutomatList& automat)
+uint16_t start_cutting(const Block& block, AutomatList& automat)
 {
     const bool restarts = start_mode(block) == cut_mode::restart;
     if (restarts && !is_in_place(block))
         return error::input_parameter_invalid;
-    add_start_position(block, automat); // the master may have been homed since the program was sent
+    if (start_position_is_lost(master_of(block)))
+        add_start_point(block, automat);
     automat.reset_signals(automat_signal::all).command(restarts ? automat_restart : ncSTART);
     return 0;
 }
@@ -322,8 +323,15 @@ struct CrossCutter : CouplingHooks<Block>
         if (start_mode(block) != cut_mode::restart)
             aim_at_first_cut(block);
         add_program(block, automat, false);
-        return block.Internal.Cutting ? add_start(block, automat) : 0;
+        return block.Internal.Cutting ? start_cutting(block, automat) : 0;
     }
+
+    static bool awaits_start(const Block& block)
+    {
+        return start_mode(block) == cut_mode::at_start_position && block.Internal.Started &&
+               status_of(block).runs() && status_of(block).state == waiting_for_start;
+    }
+    static void place_start(const Block& block, AutomatList& automat) { add_start_point(block, automat); }
 
     static void notice(Block& block)
     {
@@ -367,7 +375,7 @@ struct CrossCutter : CouplingHooks<Block>
     {
         switch (wanted) {
         case update_list: add_update(block, automat); return 0;
-        case start_list: return add_start(block, automat);
+        case start_list: return start_cutting(block, automat);
         default: add_signal(block, automat); return 0;
         }
     }

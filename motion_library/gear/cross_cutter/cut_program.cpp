@@ -190,8 +190,6 @@ bool convert_inputs(Block& block, bool is_update, bool runs)
     if (!converted || !leaves_room(cut))
         return false;
     block.Internal.Values = cut;
-    if (!runs)
-        block.Internal.Start = {};
     return true;
 }
 
@@ -221,17 +219,11 @@ void add_network(const DriveBlocks& blocks, ParameterList& list)
     blocks.create(list, dfx::latch::mode);
 }
 
-void add_start_position(Block& block, AutomatList& automat)
+void add_start_point(const Block& block, AutomatList& automat)
 {
-    if (start_mode(block) != cut_mode::at_start_position)
-        return;
-    auto& kept = block.Internal;
-    const MasterLink link = master_of(block);
-    if (const McObj& master = object_of(link.master); !is_current(kept.Start.mark, master)) {
-        kept.Start = present_period(master);
-        kept.Start.base = link.start_position(kept.Values.StartPosition - kept.Values.FirstDistance);
-    }
-    automat.set(aut::start_position, kept.Start.base);
+    const Block::Cut& cut = block.Internal.Values;
+    if (start_mode(block) == cut_mode::at_start_position)
+        add_start_position(automat, master_of(block), cut.StartPosition - cut.FirstDistance);
 }
 
 void add_program(Block& block, AutomatList& automat, bool runs)
@@ -243,7 +235,7 @@ void add_program(Block& block, AutomatList& automat, bool runs)
 
     automat.master(link.source());
     if (!runs)
-        add_start_position(block, automat);
+        add_start_point(block, automat);
     automat.set(aut::start_interval, cut.StartInterval)
         .set(aut::max_master_speed, link.max_speed(cut.MasterSpeed));
 

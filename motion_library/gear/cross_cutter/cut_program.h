@@ -62,8 +62,8 @@ bool convert_inputs(Block&, bool is_update, bool runs);
 DriveBlocks drive_blocks_of(const Block&);
 void add_network(const DriveBlocks&, ParameterList&);
 
-/// Enters where the master is when the knife sets off. That stays, however far the master runs on, until it is homed.
-void add_start_position(Block&, AutomatList&);
+/// Enters where the master is when the knife sets off, for the mode that has such a place.
+void add_start_point(const Block&, AutomatList&);
 
 /// Enters all that differs from the program which the drive has. For a knife that runs it leaves out what the network
 /// writes, and the distances of `add_single_ways`.
