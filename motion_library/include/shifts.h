@@ -8,6 +8,7 @@
 /// for it with `Valid` cleared, and an edge of a command input is lost meanwhile.
 #pragma once
 
+#include "kept_period.h"
 #include "motion_block.h"
 
 /// `Mode` of `MC_KQ_Offset` and `MC_KQ_Phasing`: how their generator moves.
@@ -95,7 +96,7 @@ struct Shift_typ
     uint8_t State;
     uint8_t CyclicLockKey;
     uint8_t ListLockKey;
-    uint32_t UnitsFactor;
+    uint8_t reserved_84[4];
     bool EnableFell;
     uint8_t reserved_89[3];
     int32_t OutputReference;
@@ -236,10 +237,10 @@ struct MC_KQ_OffsetZone_typ
     uint16_t ErrorID;        ///< out
     float ActualShift;       ///< out
     DRX40AXIS_typ* AxisLatch;
-    int32_t Target;     ///< drive units
-    int32_t Step;       ///< `Shift` of the start that waits, in drive units
-    int32_t NextTarget; ///< the target in the list that is being built
-    uint32_t UnitsFactor;
+    int32_t Target;      ///< drive units
+    int32_t Step;        ///< `Shift` of the start that waits, in drive units
+    int32_t NextTarget;  ///< the target in the list that is being built
+    PeriodMark ZoneMark; ///< of the master, when the generator was told where an interval begins
     /// What the generator has got since `Enable`.
     struct
     {

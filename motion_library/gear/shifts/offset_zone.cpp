@@ -45,7 +45,18 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
 
     static void notice(Block& block, bool listens) { note_start_edge(block, listens); }
     static void sent(Block& block, Request request) { take_target(block, request); }
-    static Request watch(Block& block) { return start_or_watch_rest(block); }
+    static Request watch(Block& block)
+    {
+        return zones_are_lost(block) ? Request::initialise : start_or_watch_rest(block);
+    }
+
+    /// The intervals begin with the master's period. A slave that is coupled keeps its own periods.
+    static bool zones_are_lost(const Block& block)
+    {
+        const MasterLink link = published_master(block.AxisLatch);
+        return block.ModeLatch == shift_mode::by_coupling_master && link.is_axis() &&
+               !is_current(block.ZoneMark, object_of(link.master));
+    }
 
     /// The other offset blocks write the same generator, so nothing is known of it at `Enable`.
     static uint16_t take_inputs(Block& block)
@@ -59,6 +70,7 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
     static uint16_t add_limits(Block& block, const DriveBlocks& blocks, ParameterList& list, Request request,
                                const ModuloRecord& units, uint16_t& master_source)
     {
+        const PeriodMark mark = present_mark(object_of(published_master(block.AxisLatch).master));
         GeneratorMaster master = {};
         if (const uint16_t error = find_generator_master(block.AxisLatch, block.ModeLatch, units,
                                                          block.MasterMaxVelocity, master))
@@ -67,6 +79,8 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
         if (!zone)
             return error::input_parameter_invalid;
         master_source = master.source;
+        if (request == Request::initialise)
+            block.ZoneMark = mark;
 
         namespace mpgen = dfx::mpgen;
         auto& shadow = block.Shadow;
@@ -77,8 +91,11 @@ struct OffsetZone : TargetShift<MC_KQ_OffsetZone_typ, OffsetZone>
                          shadow.speed);
         list.set_changed(blocks(mpgen::master_start_position_interval), zone->start, shadow.zoneStart);
         list.set_changed(blocks(mpgen::master_end_position_interval), zone->end, shadow.zoneEnd);
-        if (request == Request::initialise) // the generator takes it only while it is off
+        if (request == Request::initialise) { // the generator takes it only while it is off
+            if (block.GeneratorPhase > parked)
+                blocks.set(list, mpgen::mode, generator_off);
             blocks.set(list, mpgen::master_start_position, zone->origin);
+        }
         list.set_changed(blocks(mpgen::master_interval), zone->interval, shadow.interval);
         add_output(block, blocks, list);
         return 0;

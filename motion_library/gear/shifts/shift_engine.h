@@ -17,6 +17,8 @@
 #include "frame/cyclic_data/values.h"
 #include "gear/shifts/generator.h"
 
+#include <algorithm>
+
 namespace motion_library::shift
 {
 
@@ -45,7 +47,7 @@ enum class Request : uint8_t
 {
     none,
     create,     ///< creates and wires the drive blocks
-    initialise, ///< switches the generator on, so that the slave stays where it is
+    initialise, ///< switches the generator on, or off and on again; the slave stays where it is
     start,      ///< new limits, and mostly a target
     run,        ///< new limits and a speed
     stop_running,
@@ -308,7 +310,7 @@ private:
         const bool creates = request == Request::create;
         if (request == Request::initialise ||
             (creates && Hooks::starts_when_created && is_coupled(call_.object()))) {
-            block_.GeneratorPhase = resting;
+            block_.GeneratorPhase = std::max<uint8_t>(block_.GeneratorPhase, resting);
             marks().wanted = 0;
             marks().done = 0;
         } else if (creates || request == Request::park) {

@@ -117,9 +117,12 @@ struct TargetShift : ShiftHooks<Record>
                    by_parameter(block) ? block.ParIDLatch : blocks(target_variable));
     }
 
-    /// The cyclic output may not show yet that a coupling has set it to 0.
+    /// A generator that is at work keeps its target. Otherwise it begins where it is; the cyclic output may not show yet that a
+    /// coupling has set it to 0.
     static int32_t start_value(const Block& block)
     {
+        if (block.GeneratorPhase > parked)
+            return block.Target;
         return reset_marks(object_of(block.AxisLatch), Own::shift).done != 0 ? 0 : output(block);
     }
 
@@ -143,7 +146,6 @@ struct TargetShift : ShiftHooks<Record>
         if (units == nullptr || !all_finite(block.Velocity, block.Acceleration) ||
             !find_target(block, request))
             return error::input_parameter_invalid;
-        block.UnitsFactor = units->units;
 
         uint16_t master_source = 0;
         if (const uint16_t error = Own::add_limits(block, blocks, list, request, *units, master_source))
@@ -237,9 +239,11 @@ struct TargetShift : ShiftHooks<Record>
         run_shift<Own>(block);
         block.ShiftDone = block.ShiftDone && block.Valid;
         block.ShiftStarted = block.ShiftStarted && block.Valid;
+        const ModuloRecord* units =
+            block.Valid ? shift_units(block.AxisLatch, Own::shift, by_parameter(block)) : nullptr;
         block.ActualShift =
-            block.Valid
-                ? static_cast<float>(static_cast<double>(output(block) - reference) / block.UnitsFactor)
+            units != nullptr
+                ? static_cast<float>(static_cast<double>(output(block) - reference) / units->units)
                 : 0;
     }
 };

@@ -8,6 +8,7 @@
 #include "cross_cutter.h"
 #include "extended_cam_in.h"
 #include "gears.h"
+#include "shifts.h"
 
 namespace start_positions
 {
@@ -109,6 +110,39 @@ TEST(StartPosition, StaysInThePeriodOfAMasterThatIsGivenAnotherPosition)
                                                       .StartPosition = 2500,
                                                       .MasterMaxVelocity = 1000},
                          &MC_KQ_CrossCutterControl_typ::Enable, &MC_KQ_CrossCutterControl_typ::Signal);
+}
+
+/// The zone reaches from 1500 to 2000, and the shift waits for it.
+TEST(StartPosition, OfAShiftInAZoneIsInTheNewPeriodToo)
+{
+    Machine machine(MasterOn::same_drive);
+    MC_GearIn_typ gear{.Master = machine.master,
+                       .Slave = machine.slave,
+                       .RatioNumerator = 1,
+                       .RatioDenominator = 1,
+                       .MasterMaxVelocity = 1000};
+    MC_KQ_OffsetZone_typ zone{.Axis = machine.slave,
+                              .Shift = 100,
+                              .Velocity = 1000,
+                              .Acceleration = 100'000,
+                              .ZoneStart = 1500,
+                              .ZoneEnd = 2000,
+                              .MasterMaxVelocity = 1000,
+                              .Mode = shift_mode::by_coupling_master};
+    machine.use(gear);
+    machine.use(zone);
+    machine.raise(gear.Execute);
+    ASSERT_TRUE(machine.until([&] { return gear.InGear; })) << gear.ErrorID;
+    machine.raise(zone.Enable);
+    ASSERT_TRUE(machine.until([&] { return zone.Valid; })) << zone.ErrorID;
+    machine.raise(zone.StartShift);
+    machine.plc.run(100ms);
+    machine.set_master_position(1000);
+    machine.move_to(machine.master, 1450, 1000);
+    EXPECT_EQ(zone.ActualShift, 0);
+    machine.move_to(machine.master, 2100, 1000);
+    EXPECT_EQ(zone.ActualShift, 100);
+    EXPECT_TRUE(zone.ShiftDone);
 }
 
 } // namespace start_positions

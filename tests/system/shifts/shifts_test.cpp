@@ -4,6 +4,7 @@
 
 #include "drive_setup.h"
 #include "extended_cam_in.h"
+#include "parameter_lists.h"
 
 #include "parameter_ids.h"
 
@@ -323,6 +324,13 @@ TEST_F(ShiftsInMasterUnits, APhaseMovesWithItsMaster)
     EXPECT_TRUE(phase.ShiftDone);
     EXPECT_FLOAT_EQ(phase.ActualShift, 1.6F);
     EXPECT_EQ(lead(), 24);
+
+    MC_KQ_InitModPos_typ units{.Axis = master, .Period = 3600, .Factor = 20};
+    use(units);
+    raise(units.Execute);
+    ASSERT_TRUE(until([&] { return units.Done; })) << units.ErrorID;
+    plc.cycles(2);
+    EXPECT_FLOAT_EQ(phase.ActualShift, 0.8F);
 }
 
 TEST_F(ShiftsInMasterUnits, AZoneTakesSeveralPassesAndNoLimitsOfAnotherBlock)
