@@ -1,9 +1,9 @@
 /// Blocks that move an axis with two buttons. The axis runs while one of them is held; both together count as none.
 ///
 /// The axis needs what a move needs (`moves.h`). `Ready` tells whether a button would start it. Speed and ramps may
-/// change while it runs. Positions are taken when `Enable` rises, and anew when the axis has been homed or has got another
-/// period or unit. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted` the block needs
-/// a new `Enable`.
+/// change while it runs. Positions are taken when `Enable` rises, and anew with the next button when the axis has been homed
+/// or has got another period or unit. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted`
+/// the block needs a new `Enable`.
 #pragma once
 
 #include "kept_period.h"

@@ -10,6 +10,7 @@
 #include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
+#include <utility>
 
 using namespace bench;
 
@@ -300,6 +301,34 @@ TEST_F(PeriodicJogTest, LimitsFollowTheAxisToANewPositionAndToNewUnits)
     plc.run(20ms);
     EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
     EXPECT_EQ(axis.status.position, 800);
+}
+
+/// The position is set a few cycles behind the button, so that both blocks have seen an axis that stands.
+TEST_F(PeriodicJogTest, AnAxisThatSetsOffIsGivenNoOtherPosition)
+{
+    auto jog = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    jog.FirstPosition = 100;
+    jog.LastPosition = 400;
+    MC_ReadActualPosition_typ actual{.Axis = &axis, .Enable = true};
+    use(jog);
+    use(actual);
+    home.HomingMode = home_mode::set_position;
+    for (int delay = 0; delay < 4; ++delay) {
+        SCOPED_TRACE(delay);
+        home.Execute = false;
+        home.Position = 250;
+        plc.run(20ms);
+        jog.JogPositive = true;
+        plc.cycles(delay, 2);
+        home.Execute = true;
+        EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+        plc.run(20ms);
+        EXPECT_EQ(actual.Position, 400) << "the position was set: " << home.Done;
+        std::swap(jog.JogPositive, jog.JogNegative);
+        plc.run(20ms);
+        EXPECT_TRUE(plc.run_until([&] { return jog.LimitReached; }, 10s)) << jog.ErrorID;
+        jog.JogNegative = false;
+    }
 }
 
 TEST_F(PeriodicJogTest, GoesToATargetInTheDirectionOfTheButton)

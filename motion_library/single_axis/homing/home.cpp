@@ -203,6 +203,8 @@ Step set_position(Home& home)
     if (!list)
         return Step::wait;
     McObj& object = home.object();
+    if (object.axisState > state_standstill) // another block was faster
+        return home.fail(error::movement_not_allowed);
     const int32_t base = home.axis().status.position - block.DrivePosition;
     list.set(par_id(object, Slot::period_offset), base);
     if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != Sent::accepted)

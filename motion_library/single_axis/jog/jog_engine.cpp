@@ -134,10 +134,6 @@ Step wait_for_button(Jog& jog)
     JogBlock& block = jog.block;
     if (!jog.enabled())
         return jog.go(idle_state);
-    if (!is_current(block.StartPeriod.mark, jog.object())) {
-        if (const uint16_t error = take_positions(jog))
-            return jog.fail(error);
-    }
     const uint16_t state = jog.object().axisState;
     block.Ready = can_jog(state) && state != state_stopping;
     if (!jog.pressed())
@@ -285,6 +281,10 @@ Step start(Jog& jog)
         return jog.lost_axis();
     if (block.Active && has_open_claim(object) && !jog.comes_last())
         return Step::wait; // for the later command, which may yet come to nothing
+    if (!is_current(block.StartPeriod.mark, object)) {
+        if (const uint16_t error = take_positions(jog))
+            return jog.fail(error);
+    }
     if (jog.has_limits() && !find_limit(jog))
         return jog.fail(error::input_parameter_invalid);
     if (jog.has_target())
