@@ -114,7 +114,8 @@ inline constexpr int16_t first_start = 2; ///< starts the whole network, unless 
 
 /// Controls the start-up of the drive of a real axis, or with `all_axes()` that of the whole network. `Done` comes when
 /// the start-up has ended; the axis is initialised by the library after that. A drive that is started again loses its
-/// homing, unless it is emulated.
+/// homing, unless it is emulated. While the block is Busy, another command or axis counts with the next edge; the same one does
+/// nothing.
 ///
 /// `start` leaves a drive that runs as it is, but its axes lose the connection for a moment and go to ErrorStop. So it gives
 /// 29282 unless all axes of that drive, or with `all_axes()` of every drive, are at rest and nobody's: no axis, real or

@@ -76,6 +76,8 @@ Step watch_start(NetworkCall& call, bool runs, const uint8_t& succeeded)
 
 Step watch(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 {
+    if (call.new_edge()) // the start goes on without the block
+        return call.go(idle_state);
     const ncNET_GLOBAL& network = *p_mc_list->netGlobal;
     if (!call.has_axis()) {
         const bool runs = block.CommandLatch == network_command::first_start || network.startup_progress != 0;
@@ -105,9 +107,11 @@ Step step(NetworkCall& call, MC_KQ_NetworkInit_typ& block)
 void MC_KQ_NetworkInit(MC_KQ_NetworkInit_typ* block)
 {
     using namespace motion_library;
+    // A drive that is being started is not started once more.
+    const bool repeated = block->Axis == block->AxisLatch && block->Command == block->CommandLatch;
     run_block(*block,
               {.fb_id = fb_id::MC_KQ_NetworkInit,
-               .on_edge = OnEdge::ignore,
+               .on_edge = repeated ? OnEdge::ignore : OnEdge::wait,
                .lost_drive = LostDrive::ignored,
                .axis_input = AxisInput::or_all_axes,
                .always_checked = 0},

@@ -9,8 +9,10 @@
 #include "parameter_ids.h"
 #include "position_records.h"
 
+#include <array>
 #include <functional>
 #include <string>
+#include <utility>
 
 namespace basic_blocks
 {
@@ -120,6 +122,30 @@ TEST_F(ShownAxis, ItsDriveTellsItsStateAndIsStartedAgain)
     make_ready(slave);
     move_to(slave, 100);
     EXPECT_EQ(slave.position(), 100);
+}
+
+/// Its button bounces, too.
+TEST(DriveStart, ABlockStartsOneDriveRightAfterTheOther)
+{
+    CoupledMachine machine({.master = MasterOn::other_drive});
+    machine.start();
+    MC_KQ_NetworkInit_typ restart{.Command = network_command::start};
+    int losses[2] = {};
+    machine.use(restart);
+    machine.plc.program(1, [&, was_there = std::array{true, true}]() mutable {
+        for (const int i : {0, 1}) {
+            const bool there = (i == 0 ? machine.slave : machine.master).axis->network.initialised != 0;
+            losses[i] += std::exchange(was_there[i], there) && !there;
+        }
+    });
+    for (DRX40AXIS_typ* axis : {machine.slave.axis, machine.master.axis}) {
+        restart.Axis = axis;
+        machine.pulse(restart.Execute);
+        machine.pulse(restart.Execute);
+    }
+    EXPECT_TRUE(machine.until([&] { return !restart.Busy; }) && restart.Done) << restart.ErrorID;
+    EXPECT_EQ(std::tie(losses[0], losses[1]), std::tuple(1, 1));
+    machine.plc.stop();
 }
 
 TEST_F(ShownAxis, NoDriveIsStartedAgainWhileSomethingGoesOnInIt)
