@@ -8,6 +8,7 @@
 #include "error_numbers.h"
 #include "function_block_ids.h"
 #include "position_records.h"
+#include "publish.h"
 
 namespace motion_library
 {
@@ -30,6 +31,8 @@ void follow_periods(McObj& object)
     EncoderRelation& encoder = object.endless.followed;
     const bool was_periodic = encoder.period != 0;
     object.endless.periodsMoved = 0;
+    if (encoder.scaleDen == 0)
+        return;
     relate_to_period(encoder, object.modulo.period);
     if (was_periodic != (encoder.period != 0)) {
         forget_encoder(object); // the record would mean something else now
@@ -98,6 +101,15 @@ void register_record(McObj& object, EndlessPosition_typ* record)
     endless.endlessRecordValid = valid;
 }
 
+bool is_record_behind(const McObj& object)
+{
+    const AxisEndlessPosition& endless = object.endless;
+    if (published(endless.newPosition) != position_taken)
+        return axis_of(object).homing.homed == 1;
+    return published(endless.periodsMoved) != 0 && endless.endlessRecordValid != 0 &&
+           object.initState == init_position_valid;
+}
+
 bool load_record(McObj& object)
 {
     AxisEndlessPosition& endless = object.endless;
@@ -146,7 +158,7 @@ void refresh_endless_position(McObj& object)
     const bool whole = is_whole(endless.endlessRecordAddress->copy[0]);
     if (!whole)
         report_overwritten(object);
-    if (endless.periodsMoved != 0 && endless.followed.scaleDen != 0)
+    if (endless.periodsMoved != 0)
         follow_periods(object);
     if (can_follow(object)) {
         update_position(object);

@@ -20,6 +20,10 @@ struct McObj;
 /// Registers the user program's record. It may hold no position yet.
 void register_record(McObj&, EndlessPosition_typ*);
 
+/// Returns whether the axis has just got another position or other periods, and the record still has those from before. The
+/// begin hook mends that in its next cycles.
+bool is_record_behind(const McObj&);
+
 /// Takes the position out of the registered record. Returns false when there is none of this axis.
 bool load_record(McObj&);
 

@@ -102,6 +102,8 @@ Step begin_restore(Home& home)
         return home.fail(error::movement_not_allowed);
     if (Step step = Step::wait; !home.has_no_followers(step))
         return step;
+    if (is_record_behind(home.object()))
+        return Step::wait;
     if (!load_record(home.object()))
         return home.fail(error::permanent_variable_invalid);
     home.take_command(locks);

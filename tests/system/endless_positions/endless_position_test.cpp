@@ -75,6 +75,50 @@ TEST(EndlessPositionOfAFormat, OutlivesANewPeriodAndAPositionThatIsSet)
     }
 }
 
+/// The restore begins in the very cycle that ends the other command.
+TEST(EndlessPositionOfAFormat, IsRestoredAsItHasJustBecome)
+{
+    EndlessPosition_typ record = {};
+    EndlessMachine machine({.period = 3600}, record, 30'000);
+    MC_Home_typ restore{.Axis = &machine.axis, .HomingMode = home_mode::restore};
+    bool follows = false;
+    machine.plc.program(2, [&] {
+        restore.Execute = follows && (restore.Busy || machine.home.Done || machine.period.Done);
+        machine.plc.call(restore);
+    });
+    ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+    machine.go_to(3000);
+    follows = true;
+    ASSERT_EQ(machine.home_axis(home_mode::set_position, 700), 0);
+    machine.plc.run(200ms);
+    EXPECT_NEAR(machine.actual.Position, 700, 1);
+    const int before = machine.axis.status.position;
+    machine.set_period(2500);
+    machine.plc.run(200ms);
+    EXPECT_NEAR(machine.actual.Position, before % 2500, 1);
+}
+
+/// A restore may come at any moment of a homing. The axis never goes back to where it was before that.
+TEST(EndlessPositionOfAnAxisThatIsHomed, IsTheNewOne)
+{
+    EndlessPosition_typ record = {};
+    EndlessMachine machine({.period = 3600}, record, 30'000);
+    MC_Home_typ restore{.Axis = &machine.axis, .HomingMode = home_mode::restore};
+    machine.plc.program(2, [&] { machine.plc.call(restore); });
+    ASSERT_EQ(machine.home_axis(home_mode::direct, 100), 0);
+    for (int delay = 1; delay < 40; ++delay) {
+        machine.home.Position = 100.0F + 10 * delay;
+        machine.home.Execute = true;
+        machine.plc.cycles(delay, 2);
+        restore.Execute = true;
+        machine.plc.run(200ms);
+        EXPECT_TRUE(machine.home.Done) << machine.home.ErrorID;
+        EXPECT_NEAR(machine.actual.Position, machine.home.Position, 1) << "after " << delay << " cycles";
+        machine.home.Execute = restore.Execute = false;
+        machine.plc.run(20ms);
+    }
+}
+
 /// The drive had begun to tell where its encoder stands.
 TEST(EndlessPositionOfALostDrive, CanBeRestoredAgain)
 {
