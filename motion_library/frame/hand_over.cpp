@@ -38,6 +38,8 @@ uint8_t mark_of_own_moment(McObj& object)
     return (std::atomic_ref(object.moment).fetch_add(2) + 1) | 0x80; // later ones get the second
 }
 
+void note_new_units(McObj& object) { object.lastUnits = std::atomic_ref(object.moment).fetch_add(1) + 1; }
+
 void enter_error_stop(McObj& object)
 {
     if (object.axisState != state_error_stop)

@@ -92,6 +92,16 @@ inline bool is_overtaken(const McObj& object, uint8_t mark)
     return is_later(object.lastServed, moment_of(object, mark));
 }
 
+/// Notes that the axis has just got another period or unit.
+void note_new_units(McObj&);
+
+/// Returns whether the axis has got another period or unit since the mark was taken: a block converts its inputs again then.
+/// As long as it has the list lock, the axis keeps those that it has.
+inline bool has_new_units(const McObj& object, uint8_t mark)
+{
+    return is_later(object.lastUnits, moment_of(object, mark));
+}
+
 /// Puts the axis into ErrorStop. Its block keeps the command, and learns the reason from the state. For the begin hook; a
 /// block calls `enter_state`.
 void enter_error_stop(McObj&);

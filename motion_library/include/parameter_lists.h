@@ -165,8 +165,9 @@ MOTION_BLOCK(MC_KQ_InitParSequ);
 
 /// Gives an axis another period and another size of its user unit. The axis must be Disabled or in StandStill. From `Done`
 /// on, every position, speed and limit of the axis is in the new units. An axis with a period has no software limits and
-/// moves without being homed. A block that is at work keeps the distances and speeds that it has taken, unless its header says that
-/// it takes them anew.
+/// moves without being homed. A movement or a homing that waits for its turn meanwhile begins in the new units. Any other block
+/// that is at work, such as a coupling, keeps the distances and speeds that it has taken, unless its header says that it takes
+/// them anew.
 struct MC_KQ_InitModPos_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitModPos";

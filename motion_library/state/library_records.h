@@ -202,9 +202,10 @@ struct McObj
     uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
 
     // Moments at which commands come; see `mark_of_now`.
-    uint32_t moment;     ///< the present one: a stop begins a new one, and so does a trigger that has to wait
+    uint32_t moment;     ///< the present one: a stop, new units or a trigger that has to wait begins another
     uint32_t lastStop;   ///< that of the last stop
     uint32_t lastServed; ///< the latest of all commands and stops that have been served
+    uint32_t lastUnits;  ///< that of the last change of period or units
 
     PlcopenParameters plcopen;
     uint32_t netCycleUs;

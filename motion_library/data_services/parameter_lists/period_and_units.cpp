@@ -3,6 +3,7 @@
 #include "parameter_lists.h"
 
 #include "frame/block_frame.h"
+#include "frame/hand_over.h"
 
 #include "function_block_ids.h"
 #include "publish.h"
@@ -55,6 +56,7 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     if (changes) { // blocks that are at work begin anew then
         publish(object.unitsResetCount, object.unitsResetCount + 1);
         announce_new_periods(object);
+        note_new_units(object);
     }
     if (new_period)
         publish(object.endless.periodsMoved, 1);

@@ -231,6 +231,10 @@ Step arm(BlockCall<Block>& call, Block& block)
     // A block that has claimed the axis since may yet fail to start, and would leave the earlier event to nobody.
     if (!call.owns_axis() || is_stopped(object))
         return call.aborted();
+    if (has_new_units(object, call.trigger_mark())) {
+        if (const uint16_t error = take_inputs(block, object.modulo))
+            return call.fail(error);
+    }
 
     EventStart start = {.event = block.EventInputLatch,
                         .mode = block.ModeLatch,

@@ -1,5 +1,4 @@
 #include "frame/service_request.h"
-#include "frame/unit_conversion.h"
 #include "single_axis/homing/home_steps.h"
 #include "single_axis/homing/position_restore.h"
 
@@ -39,10 +38,9 @@ Step begin(Home& home)
 
 Step initialise(Home& home)
 {
-    MC_Home_typ& block = home.block;
     if (!home.axis_initialised())
         return Step::wait;
-    if (!to_drive_position(home.object().modulo, block.PositionLatch, block.DrivePosition))
+    if (!home.convert_position())
         return home.fail(error::input_parameter_invalid);
     return home.go(selecting_mode);
 }
@@ -99,6 +97,8 @@ Step start(Home& home)
         return home.fail(error::movement_not_allowed);
     if (home.missed_stop())
         return home.aborted();
+    if (!home.convert_position())
+        return home.fail(error::input_parameter_invalid);
     const bool as_it_is = mode == home_mode::as_it_is;
     const int32_t position = as_it_is ? axis.homing.position : home.block.DrivePosition;
     if (!keeps_position(axis, position) && !home.has_no_followers(step))
@@ -205,6 +205,8 @@ Step set_position(Home& home)
     McObj& object = home.object();
     if (object.axisState > state_standstill) // another block was faster
         return home.fail(error::movement_not_allowed);
+    if (!home.convert_position())
+        return home.fail(error::input_parameter_invalid);
     const int32_t base = home.axis().status.position - block.DrivePosition;
     list.set(par_id(object, Slot::period_offset), base);
     if (list.send(ListKind::setup_no_shadows, fb_id::MC_Home) != Sent::accepted)

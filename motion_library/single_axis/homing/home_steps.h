@@ -4,6 +4,7 @@
 #include "frame/block_frame.h"
 #include "frame/followers.h"
 #include "frame/parameter_list.h"
+#include "frame/unit_conversion.h"
 #include "single_axis/homing/endless_position.h"
 #include "single_axis/homing/homing_modes.h"
 
@@ -55,6 +56,13 @@ struct Home : BlockCall<MC_Home_typ>
     bool missed_stop() const { return was_stopped(object(), block.AbortLatch); }
 
     bool restores() const { return block.ModeLatch == home_mode::restore; }
+
+    /// Converts the position, and once more when the turn of the block has come: the axis may have got other units meanwhile.
+    /// Returns false when it does not fit the drive.
+    bool convert_position()
+    {
+        return to_drive_position(object().modulo, block.PositionLatch, block.DrivePosition);
+    }
 
     /// Returns whether something else has happened to the axis; `step` then says how the block ends.
     bool stopped(Step& step)

@@ -119,20 +119,24 @@ bool take_speeds(const MoveKind& kind, BasisMoveBlock& block)
            all_finite(block.DriveVelocity, block.DriveAcceleration, block.DriveDeceleration);
 }
 
+/// Returns 0 or an error.
+uint16_t take_inputs(const MoveKind& kind, BasisMoveBlock& block)
+{
+    uint16_t error = kind.trigger_stop ? check_trigger(block) : 0;
+    if (error == 0)
+        error = check_way(kind, block);
+    if (error == 0 && !take_speeds(kind, block))
+        error = error::input_parameter_invalid;
+    block.EffectiveDirection = block.Direction;
+    return error;
+}
+
 Step begin(Move& move)
 {
-    BasisMoveBlock& block = move.block;
     if (!may_start(move.kind, move.object().axisState))
         return move.fail(error::movement_not_allowed);
-    uint16_t error = move.kind.trigger_stop ? check_trigger(block) : 0;
-    if (error == 0)
-        error = check_way(move.kind, block);
-    if (error == 0 && !take_speeds(move.kind, block))
-        error = error::input_parameter_invalid;
-    if (error != 0)
-        return move.fail(error);
-    block.EffectiveDirection = block.Direction;
-    return move.go(sending);
+    const uint16_t error = take_inputs(move.kind, move.block);
+    return error == 0 ? move.go(sending) : move.fail(error);
 }
 
 // ---- state 1: the start
@@ -150,10 +154,14 @@ Step send(Move& move)
     if (move.stopped() || (move.kind.coupling != 0 && object.axisState != move.kind.coupling))
         return move.aborted();
 
-    const MovementValues values = drive_values(move);
     ParameterList list = move.list();
     if (!list)
         return Step::wait;
+    if (has_new_units(object, move.trigger_mark())) {
+        if (const uint16_t error = take_inputs(move.kind, move.block))
+            return move.fail(error);
+    }
+    const MovementValues values = drive_values(move);
     if (!build_list(list, move, values))
         return move.fail(error::input_parameter_invalid);
     if (list.send(ListKind::movement, move.kind.fb_id) != Sent::accepted)

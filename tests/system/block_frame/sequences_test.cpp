@@ -103,6 +103,29 @@ TEST_F(BlockSequence, AListOfTheUserThatIsRefusedBehindAHaltStopsNothing)
     EXPECT_TRUE(done(halt)) << halt.ErrorID;
 }
 
+/// Both commands come in one cycle, that for the units first.
+TEST_F(BlockSequence, ACommandThatWaitsForNewUnitsIsMeantInThem)
+{
+    MC_KQ_InitModPos_typ units{.Axis = &axis};
+    MC_Home_typ other{.Axis = &axis, .Position = 100, .HomingMode = home_mode::direct};
+    use(units);
+    use(other);
+    use(move);
+    const auto change_units = [&](uint32_t factor, auto& command) {
+        units.Factor = factor;
+        units.Execute = command.Execute = true;
+        EXPECT_TRUE(done(command)) << command.ErrorID;
+        EXPECT_TRUE(units.Done) << units.ErrorID;
+        units.Execute = false;
+        plc.cycles(2, 2);
+    };
+    change_units(10, other);
+    EXPECT_EQ(axis.status.position, 1000);
+    move.Position = 300;
+    change_units(2, move);
+    EXPECT_EQ(axis.status.position, 600);
+}
+
 TEST_F(BlockSequence, SpeedOfAMoveThatWasStoppedAtOnceDoesNotStay)
 {
     use(step);

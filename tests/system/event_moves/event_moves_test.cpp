@@ -5,6 +5,7 @@
 #include "cam_in_out.h"
 #include "event_moves.h"
 #include "parameter_ids.h"
+#include "parameter_lists.h"
 
 namespace event_moves_test
 {
@@ -91,6 +92,23 @@ TEST(EventMoves, AnEventThatWaitsToBeArmedHasTheInputsOfItsEdge)
     machine.pulse_trigger();
     ASSERT_TRUE(machine.done(block)) << block.ErrorID;
     EXPECT_EQ(machine.axis.position(), 500);
+}
+
+/// The units change while the axis is not armed yet.
+TEST(EventMoves, AnEventThatWaitsToBeArmedIsMeantInNewUnits)
+{
+    Armed machine;
+    MC_KQ_InitModPos_typ units{.Axis = machine.axis, .Factor = 2};
+    MC_KQ_EventMoveAbsolute_typ block{.EventInput = rising, .Position = 500, .Mode = event_move_mode::once};
+    machine.use(units);
+    machine.add(block);
+    block.Acceleration = block.Deceleration = 50'000;
+    units.Execute = true;
+    machine.arm(block);
+    EXPECT_TRUE(units.Done) << units.ErrorID;
+    machine.pulse_trigger();
+    ASSERT_TRUE(machine.done(block)) << block.ErrorID;
+    EXPECT_EQ(machine.axis.axis->status.position, 1000);
 }
 
 TEST(EventMoves, OnlyTheNextEdgeOfTheChosenKindCounts)
