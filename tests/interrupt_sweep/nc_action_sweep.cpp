@@ -2,13 +2,17 @@
 
 #include "core/channels/net_phase.h"
 #include "core/channels/node_reinitialisation.h"
+#include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "nc_manager/managed_drive.h"
 #include "network/drive_startup/drive_startup.h"
+#include "network/interfaces/task_class_functions.h"
 #include "parameter_ids.h"
 #include "steps.h"
 
 #include <gtest/gtest.h>
+
+#include <cstring>
 
 namespace nc_manager
 {
@@ -115,6 +119,42 @@ TEST_F(Interrupted, AParameterListByTheNcCycle)
                         ASSERT_EQ(header.done, 1);
                         ASSERT_EQ(header.processed, 2u);
                     });
+}
+
+TEST_F(Interrupted, TheAcknowledgementOfAnErrorByADisplay)
+{
+    constexpr nc_err_rec errors[] = {{1, 1001, 0x1111}, {2, 1002, 0x2222}};
+    const nc_err_rec& shown = drive.axis().message.shown;
+    const auto is_shown = [&](const nc_err_rec& error) {
+        return std::memcmp(&shown, &error, sizeof error) == 0;
+    };
+    steps.interrupt(
+        [&] {
+            while (drive.axis().message.errors != 0)
+                ASSERT_EQ(drive.act(ncMESSAGE, ncACKNOWLEDGE), action_status::accepted);
+            for (const nc_err_rec& error : errors)
+                write_err_rec(drive.axis_object, error);
+        },
+        [&] { EXPECT_EQ(drive.act(ncMESSAGE, ncACKNOWLEDGE), action_status::accepted); },
+        [&] { EXPECT_TRUE(shown.number == 0 || is_shown(errors[0]) || is_shown(errors[1])); },
+        [&] { EXPECT_TRUE(is_shown(errors[1])); });
+}
+
+TEST_F(Interrupted, TheChangeOfALibraryFunctionByItsCall)
+{
+    static bool matches;
+    static char arguments[2];
+    const library_function functions[] = {
+        {[](uint8_t, void* argument) { matches = argument == &arguments[0]; }, &arguments[0]},
+        {[](uint8_t, void* argument) { matches = argument == &arguments[1]; }, &arguments[1]}};
+    mc_cyc_us_task* const tasks = drive.manager.class_task;
+    steps.interrupt([&] { set_library_function(drive.manager, tasks[0], functions[0]); },
+                    [&] { set_library_function(drive.manager, tasks[1], functions[1]); },
+                    [&] {
+                        tasks[0].installed->call(1, tasks[0].installed->argument);
+                        EXPECT_TRUE(matches);
+                    },
+                    [&] { EXPECT_EQ(tasks[0].installed->argument, &arguments[1]); });
 }
 
 TEST_F(Interrupted, ARestartOfTheNetworkByTheNcCycle)

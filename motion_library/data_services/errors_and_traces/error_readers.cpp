@@ -95,6 +95,8 @@ Step wait_for_record(Call& call, Block& block)
         edge::take(block.AcknowledgeLatch); // a pulse that found no record is not for the next one
     const bool pending = block.AxisErrorCount != 0;
     const nc_err_rec oldest = call.axis().message.shown;
+    if (pending && oldest.number == 0)
+        return Step::wait; // it is just being replaced by the next
     block.AxisErrorID = pending ? oldest.number : 0;
     block.Valid = !pending || !wants_text(block);
     if (!pending)
@@ -222,6 +224,8 @@ Step wait_for_record(Call& call, Block& block)
         return Step::wait;
     }
     block.ErrorRecord = error_record_of(summary.shown);
+    if (block.ErrorRecord.Number == 0)
+        return Step::wait; // it is just being replaced by the next
     if (wants_text(block))
         return request_text(call, block);
     block.ErrorRecordValid = true;

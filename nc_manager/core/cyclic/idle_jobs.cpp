@@ -111,8 +111,7 @@ void install_library_function(global_block& manager, mc_install_function_req& re
             publish(request.status, library_function_status::failed);
             return;
         }
-        manager.installed_function = {.call = request.function, .argument = request.argument};
-        publish(task.installed, &manager.installed_function);
+        set_library_function(manager, task, {.call = request.function, .argument = request.argument});
     }
     publish(request.status, library_function_status::installed);
 }

@@ -10,6 +10,7 @@
 #include "publish.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace nc_manager
 {
@@ -22,6 +23,16 @@ uint8_t& counter_of(nc_err_summary& summary, uint16_t error_number)
     if (is_block_error(error_number))
         return summary.fb_errors;
     return is_warning(error_number) ? summary.warnings : summary.errors;
+}
+
+/// More urgent tasks look at the shown error at any moment: without a number it is not there yet.
+void show(nc_err_summary& summary, const nc_err_rec& record)
+{
+    summary.shown.number = 0;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    summary.shown.par_id = record.par_id;
+    summary.shown.info = record.info;
+    publish(summary.shown.number, record.number);
 }
 
 bool nothing_shown(const nc_err_summary& summary)
@@ -72,7 +83,7 @@ void write_err_rec(nc_object& object, const nc_err_rec& record)
 
     nc_err_summary& summary = *object.message_part;
     if (nothing_shown(summary)) {
-        summary.shown = record;
+        show(summary, record);
         ring.read_offset = next;
         ring.flags = 0;
     }
@@ -93,13 +104,13 @@ void acknowledge_error(nc_object& object)
     uint16_t next = 0;
     if (ring.flags & ring_flag::overflow) {
         ring.flags &= static_cast<uint16_t>(~ring_flag::overflow);
-        summary.shown = {.number = error::error_records_lost};
+        show(summary, {.number = error::error_records_lost});
         ++counter_of(summary, error::error_records_lost);
     } else if (nc_fifo_get_p_rd_data(ring, oldest, next)) {
-        summary.shown = no_error;
+        show(summary, no_error);
         summary.errors = summary.warnings = summary.fb_errors = 0;
     } else {
-        summary.shown = static_cast<nc_err_entry*>(oldest)->rec;
+        show(summary, static_cast<nc_err_entry*>(oldest)->rec);
         ring.read_offset = next;
         ring.flags = 0;
     }

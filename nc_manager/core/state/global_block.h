@@ -253,7 +253,8 @@ struct global_block_fields
     nc_task network_cycle_task;
     nc_task cam_task;
     mc_cyc_us_task class_task[8];
-    library_function installed_function;
+    library_function installed_functions[2]; ///< the last one is in force
+    uint8_t installations;
     uint32_t message_fifo;
     uint8_t hprio_message_posted;
     nc_fifo* hprio_commands;

@@ -7,6 +7,7 @@
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"
 #include "network/interfaces/extra_emulation_task.h"
+#include "publish.h"
 
 #include <algorithm>
 
@@ -101,6 +102,17 @@ Failed install_mc_taskclass_function(global_block& manager, mc_cyc_us_task& task
     }
     entry = {cycle_us, &task};
     return false;
+}
+
+void set_library_function(global_block& manager, mc_cyc_us_task& task, const library_function& function)
+{
+    // The other classes call the one before at any moment.
+    library_function& next = manager.installed_functions[++manager.installations % 2];
+    next = function;
+    for (mc_cyc_us_task& each : manager.class_task) {
+        if (&each == &task || each.installed != nullptr)
+            publish(each.installed, &next);
+    }
 }
 
 void mc_cyc_us_task_TK_begin_funct(void* argument)

@@ -30,6 +30,9 @@ Failed init_mc_taskclass_function(global_block& manager, drive_node& node, uint8
 /// Gives the task class that the deployment of an object names. Returns false when there is none.
 bool get_NcObj_tc_CycDat_PLCopen(const drive_node& node, const nc_object& object, uint32_t& task_class);
 
+/// Has a task class call a function of the library, together with all others in which the library has installed one.
+void set_library_function(global_block& manager, mc_cyc_us_task& task, const library_function& function);
+
 /// Runs one cycle of the task class.
 void mc_cyc_us_task_TK_begin_funct(void* task);
 
