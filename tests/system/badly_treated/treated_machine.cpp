@@ -123,9 +123,11 @@ Construction Construction::any(Dice& dice, Drive slave_drive)
 
     const bool has_real_master = machine.master == MasterOn::other_drive || machine.virtual_slave;
     machine.master_axis = any_axis(dice, machine.pace, {dice.of({0U, 2000U}), has_real_master, false, 1});
+    // On its way to the first cut a knife is up to three times as fast as its master, and a phase shift adds half the top speed
+    // to that of the master.
     machine.slave_axis =
         any_axis(dice, machine.pace,
-                 {dice.of({0U, 1000U}), !machine.virtual_slave, slave_drive == Drive::with_motor, 3});
+                 {dice.of({0U, 1000U}), !machine.virtual_slave, slave_drive == Drive::with_motor, 4.5F});
     machine.slave_axis.jolt_time = dice.of({0.F, 0.F, 10.F}) * machine.pace.seconds();
     if (dice.one_in(3))
         machine.master_axis.basis_speed =
