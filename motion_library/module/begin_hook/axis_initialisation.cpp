@@ -286,6 +286,16 @@ uint8_t sw_limit_mode(const McObj& object, const DRX40AXIS_typ& axis)
     return has_no_ends(object, axis) ? 1 : object.plcopen.swLimitsIgnored;
 }
 
+/// The drive has just laid its periods from 0 on. Those of the axis lie elsewhere if its position has been set, or has passed the
+/// end of its counter.
+bool periods_begin_at_0(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    const int32_t position = axis.status.position;
+    const int32_t from_base = position - object.modulo.base; // wraps
+    const uint32_t period = object.modulo.period;
+    return split_position(from_base, period).inside == split_position(position, period).inside;
+}
+
 void run_state(McObj& object, DRX40AXIS_typ& axis)
 {
     switch (object.initState) {
@@ -319,8 +329,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
             object.initState = init_period_offset;
         break;
     case init_period_offset:
-        // The drive has just laid its periods from 0 on, but the position of the axis may have been set.
-        if (object.modulo.base % static_cast<int32_t>(object.modulo.period) == 0)
+        if (periods_begin_at_0(object, axis))
             object.initState = init_ignore_limits;
         else
             write_parameter(object, axis, Slot::period_offset, static_cast<uint32_t>(object.modulo.base));

@@ -342,6 +342,28 @@ TEST(FoundFaults, TheAutomatOfACamCouplingIsNotLockedFromOutside)
     EXPECT_TRUE(cam.InSync);
 }
 
+/// Behind that end, the periods that a drive lays from 0 on are not those of the axis.
+TEST(FoundFaults, AnAxisBeyondTheEndOfItsCounterFindsItsTargetAlsoAfterARestartOfItsDrive)
+{
+    CoupledMachine machine({.slave_axis = {.period = 1000}});
+    machine.start();
+    MachineAxis& axis = machine.slave;
+    const auto place = [&] { return static_cast<uint32_t>(axis.position()) % 1000; };
+    machine.make_ready(axis, 0x1p31F - 256);
+    machine.move_to(axis, 900);
+    ASSERT_LT(axis.position(), 0);
+    machine.interrupt_slave_drive();
+    machine.raise(axis.reset.Execute);
+    machine.raise(machine.master.reset.Execute);
+    machine.plc.cycles(200);
+    machine.raise(axis.power.Enable);
+    ASSERT_TRUE(machine.until([&] { return axis.power.Status; })) << axis.power.ErrorID;
+    EXPECT_EQ(place(), 900);
+    machine.move_to(axis, 171);
+    EXPECT_EQ(place(), 171);
+    machine.plc.stop();
+}
+
 TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
 {
     bench::PlkBus* bus = nullptr;
