@@ -300,6 +300,7 @@ void add_gears(Catalogue& all)
             {.MasterMaxVelocity = all.pace.top_speed},
             {.traits = {Role::couples}, .choose_inputs = choose_ratio, .relation = in_gear});
     all.add<MC_GearOut_typ>({}, {.traits = {Role::moves, true}});
+    const auto ratio_in_position = std::make_shared<std::optional<Relation>>();
     all.add<MC_GearInPos_typ>(
         {.SyncMode = sync_mode::shortest_way,
          .MasterStartDistance = 600,
@@ -314,7 +315,15 @@ void add_gears(Catalogue& all)
                      static_cast<float>(master.setup.period != 0 ? std::fmod(ahead, master.period()) : ahead);
                  block.SlaveSyncPosition = position_near(slave, dice);
              },
-         .relation = [=](const auto& block) { return while_shown(block.InSync, ratio_of(block)); }});
+         // Behind a further edge nobody knows which ratio it is.
+         .each_call =
+             [=](const auto& block) {
+                 if (!block.Busy)
+                     *ratio_in_position = ratio_of(block);
+                 else if (*ratio_in_position != ratio_of(block))
+                     ratio_in_position->reset();
+             },
+         .relation = [=](const auto& block) { return block.InSync ? *ratio_in_position : std::nullopt; }});
     using Gear = MC_KQ_GearIn_typ;
     all.add<Gear>({}, {.traits = {Role::couples},
                        .choose_inputs =
