@@ -84,6 +84,9 @@ Step send_period(ModPosCall& call, MC_KQ_InitModPos_typ& block)
         return change_units(call, block);
     if (periodic)
         list.set(par_id(object, Slot::period), block.PeriodLatch);
+    // The drive lays its periods from 0 on then. Those that the axis has already stay where they are.
+    if (periodic && block.PeriodLatch == object.modulo.period)
+        list.set(par_id(object, Slot::period_offset), position_of(object.modulo).base);
     list.set(par_id(object, Slot::ignore_sw_limits), uint8_t{periodic});
     object.periodInDoubt = 1;
     return call.send(list, ListKind::setup_no_shadows, waiting_for_period);

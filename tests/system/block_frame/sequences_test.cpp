@@ -1,5 +1,6 @@
 // What one block leaves behind must not mislead the next one.
 
+#include "coupled_axes.h"
 #include "homed_axis.h"
 #include "parameter_lists.h"
 #include "parid_access.h"
@@ -101,6 +102,32 @@ TEST_F(BlockSequence, AListOfTheUserThatIsRefusedBehindAHaltStopsNothing)
     ASSERT_TRUE(plc.run_until([&] { return writer.Error; }, 1s));
     EXPECT_NE(axis.movement.subject, ncMOVE_STOP);
     EXPECT_TRUE(done(halt)) << halt.ErrorID;
+}
+
+/// A recipe sets the period each time. The axis has it already, but its position has been set, or it has passed the end of its
+/// counter.
+TEST(BlockSequenceOfAPeriodicAxis, APeriodThatIsSetOnceMoreStaysWhereItIs)
+{
+    CoupledMachine machine({.master_axis = {.period = 1000}, .slave_axis = {.period = 1000}});
+    machine.start();
+    for (MachineAxis* const axis : {&machine.slave, &machine.master}) {
+        MC_KQ_InitModPos_typ period{.Axis = *axis, .Period = 1000};
+        MC_ReadActualPosition_typ actual{.Axis = *axis, .Enable = true};
+        const int programs[] = {machine.use(period), machine.use(actual)};
+        for (const auto& [mode, position] :
+             {std::pair{home_mode::set_position, 300.0F}, {home_mode::direct, 0x1p31F - 256}}) {
+            axis->home.HomingMode = mode;
+            machine.make_ready(*axis, position);
+            machine.move_to(*axis, 900);
+            machine.raise(period.Execute);
+            ASSERT_TRUE(machine.until([&] { return period.Done; })) << period.ErrorID;
+            machine.move_to(*axis, 171);
+            EXPECT_EQ(actual.Position, 171) << "homing mode " << int(mode);
+        }
+        for (const int program : programs)
+            machine.plc.end_program(program);
+    }
+    machine.plc.stop();
 }
 
 /// Both commands come in one cycle, that for the units first.
