@@ -216,24 +216,26 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
         take_position(object, axis);
 }
 
-/// Returns whether the movement of the axis is none of the library's: the test tool has the axis or is just giving it back,
-/// or it has let the axis go while that moved.
-bool follows_test_tool(const McObj& object, const DRX40AXIS_typ& axis)
+/// `nc_test_link::exclusive_state`: whether the test tool has the axis.
+enum ToolState : uint16_t
 {
-    enum : uint16_t // `nc_test_link::exclusive_state`
-    {
-        taken = 1,
-        given_back = 2,
-        switching = 3
-    };
-    switch (axis.test_link.exclusive_state) {
-    case taken:
-    case switching: return true;
-    case given_back:
-        return object.cmdFbId == 0 && object.moveFbId == 0 && object.axisStateRequest != state_stopping &&
-               object.axisState > state_standstill && object.axisState != state_error_stop;
-    default: return false;
-    }
+    taken = 1,
+    given_back = 2,
+    switching = 3
+};
+
+bool tool_has(const DRX40AXIS_typ& axis)
+{
+    const uint16_t state = axis.test_link.exclusive_state;
+    return state == taken || state == switching;
+}
+
+/// Returns whether the test tool has let the axis go while that moved.
+bool moves_for_tool(const McObj& object, const DRX40AXIS_typ& axis)
+{
+    return axis.test_link.exclusive_state == given_back && object.cmdFbId == 0 && object.moveFbId == 0 &&
+           object.axisStateRequest != state_stopping && object.axisState > state_standstill &&
+           object.axisState != state_error_stop;
 }
 
 /// Every cycle of an axis that blocks may use.
@@ -253,7 +255,11 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         find_position(object, axis);
     if (axis.status.speed != 0)
         object.lastSpeed = axis.status.speed;
-    if (follows_test_tool(object, axis))
+    if (tool_has(axis)) { // nobody knows with which speeds it leaves the drive
+        void_shadow(object.shadow);
+        void_shadow(object.startShadow);
+    }
+    if (tool_has(axis) || moves_for_tool(object, axis))
         setAxisState(object);
     confirm_for_left_block(object);
     if (object.commandFailed != 0)

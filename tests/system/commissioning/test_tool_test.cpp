@@ -230,6 +230,23 @@ TEST_F(Commissioning, AMovementEndsWhenTheToolHomesTheAxis)
     expect_a_usable_axis();
 }
 
+/// Blocks send a speed only when the drive has another one, and the tool may have changed that.
+TEST_F(Commissioning, MovementsAfterThoseOfTheToolHaveTheSpeedOfTheirInputs)
+{
+    for (const float speed_of_tool : {20'000.0F, 100.0F}) {
+        move_to(slave, 0, 1000);
+        move_to(slave, 200, 1000);
+        ASSERT_NO_FATAL_FAILURE(tool.take());
+        tool.copy().basis_move.speed_pos = tool.copy().basis_move.speed_neg = speed_of_tool;
+        ASSERT_EQ(tool.act(ncBASIS_MOVE, ncINIT), action_status::accepted);
+        ASSERT_NO_FATAL_FAILURE(tool.give_back());
+        plc.cycles(2);
+        slave.longest_step = 0;
+        move_to(slave, 400, 1000);
+        EXPECT_EQ(slave.longest_step, 1) << speed_of_tool;
+    }
+}
+
 /// The tool takes the axis, does anything and gives it back, a cycle later each time.
 class AnyCycle : public Commissioning, public testing::WithParamInterface<unsigned>
 {
