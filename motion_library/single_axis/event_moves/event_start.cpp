@@ -52,7 +52,10 @@ void add_limits(ParameterList& list, const DRX40AXIS_typ& axis, const EventStart
         list.set(par_id(object, Slot::speed_pos), std::clamp(start.speed, 0.0F, limits.speedPos));
         list.set(par_id(object, Slot::speed_neg), std::clamp(start.speed, 0.0F, limits.speedNeg));
     } else if (starts_at_speed(start)) {
-        limit_unused_speed(list, object, start.command == Slot::start_negative);
+        const bool negative = start.command == Slot::start_negative;
+        limit_unused_speed(list, object, negative);
+        // The event leaves its speed in the drive, as a start at a speed does.
+        list.overwrites(negative ? object.shadow.shadowSpeedNeg : object.shadow.shadowSpeedPos);
     } else {
         add_speeds_to_target(list, object, values);
     }

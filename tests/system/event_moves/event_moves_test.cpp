@@ -71,6 +71,26 @@ TEST(EventMoves, AxisWaitsForTheEventAndThenMovesToItsTarget)
     EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
 }
 
+/// Blocks send a speed only when the drive has another one, and the event gives it that of its movement.
+TEST(EventMoves, MovesBehindAnEventHaveTheSpeedOfTheirInputs)
+{
+    Armed machine;
+    MC_KQ_EventMoveVelocity_typ block{.EventInput = rising, .Mode = event_move_mode::once};
+    machine.add(block);
+    for (const uint8_t direction : {move_direction::positive, move_direction::negative}) {
+        machine.move_to(machine.axis, 0, 1000);
+        block.Direction = direction;
+        machine.arm(block);
+        machine.pulse_trigger();
+        ASSERT_TRUE(machine.until([&] { return block.InVelocity; })) << block.ErrorID;
+        machine.stop(machine.axis);
+        const int32_t way = direction == move_direction::positive ? 200 : -200;
+        machine.axis.longest_step = 0;
+        machine.move_to(machine.axis, static_cast<float>(machine.axis.position() + way), 1000);
+        EXPECT_EQ(machine.axis.longest_step, 1);
+    }
+}
+
 /// Behind the edge, the program prepares its next command. The answer to another block's request is still awaited.
 TEST(EventMoves, AnEventThatWaitsToBeArmedHasTheInputsOfItsEdge)
 {
