@@ -209,11 +209,9 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
 
     if (axis.homing.homed != 1 || object.axisState == state_homing)
         return;
-    const bool homed_by_other = object.endless.newPosition == position_taken;
-    if (homed_by_other && object.endless.endlessRecordAddress != nullptr)
-        object.endless.followed.scaleDen = 0; // only `MC_Home` can tell how the axis lies to its record now
-    else
-        take_position(object, axis);
+    // A position that `MC_Home` has not announced is one that somebody else has given the axis.
+    replace_new_position(object, position_taken, position_homed);
+    take_position(object, axis);
 }
 
 /// `nc_test_link::exclusive_state`: whether the test tool has the axis.

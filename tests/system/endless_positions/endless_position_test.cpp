@@ -1,6 +1,9 @@
 // A machine is switched off and on again: its axis knows where it is, without a homing movement.
 
 #include "endless_machine.h"
+#include "support/test_tool.h"
+
+#include "error_numbers.h"
 
 #include <vector>
 
@@ -116,6 +119,30 @@ TEST(EndlessPositionOfAnAxisThatIsHomed, IsTheNewOne)
         EXPECT_NEAR(machine.actual.Position, machine.home.Position, 1) << "after " << delay << " cycles";
         machine.home.Execute = restore.Execute = false;
         machine.plc.run(20ms);
+    }
+}
+
+/// Only `MC_Home` can tell how the axis lies to its encoder.
+TEST(EndlessPositionOfAnAxisThatTheTestToolHomes, CanNotBeRestored)
+{
+    for (const Axis& kind : {Axis{}, Axis{.period = 3600}}) {
+        EndlessPosition_typ record = {};
+        {
+            EndlessMachine friday(kind, record, 30'000);
+            ASSERT_EQ(friday.home_axis(home_mode::direct, 100), 0);
+            test_support::TestTool tool(friday.plc, friday.axis);
+            ASSERT_NO_FATAL_FAILURE(tool.take());
+            tool.copy().homing.mode = homing_mode::direct;
+            tool.copy().homing.position = 1500;
+            ASSERT_EQ(tool.act(ncHOMING, ncINIT_AND_START), action_status::accepted);
+            friday.plc.run(100ms);
+            ASSERT_NO_FATAL_FAILURE(tool.give_back());
+            friday.plc.run(20ms);
+            EXPECT_TRUE(friday.actual.Valid);
+            EXPECT_EQ(friday.actual.Position, 1500);
+        }
+        EndlessMachine monday(kind, record, 30'000);
+        EXPECT_EQ(monday.home_axis(home_mode::restore), error::permanent_variable_invalid);
     }
 }
 
