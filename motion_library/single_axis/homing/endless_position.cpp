@@ -19,6 +19,22 @@ namespace
 /// Stands in the record of an axis without an encoder: no fraction is as large. Another axis can't use the position.
 constexpr uint32_t without_encoder = 0xFFFFFFFF;
 
+/// A stored fraction has a mark in its upper half: a position counts only for the encoder, scale and direction that it was taken
+/// with. Older records have none, and fractions that need the room.
+constexpr uint32_t mark_shift = 16;
+constexpr uint32_t fraction_bits = 0xFFFF;
+
+uint32_t scale_mark(const EncoderRelation& encoder, const EncoderData& data)
+{
+    constexpr uint32_t prime = 16777619;
+    uint32_t hash =
+        data.direction |
+        (encoder.period != 0 ? 0 : fraction_bits + 1); // the values of a linear axis mean something else
+    for (const uint32_t value : {encoder.scaleNum, encoder.scaleDen, encoder.countRange})
+        hash = (hash ^ value) * prime;
+    return (hash >> mark_shift) % (fraction_bits - 1) + 1;
+}
+
 /// After a homing without a record, it is not known how the axis lies to its encoder.
 bool can_follow(const McObj& object)
 {
@@ -59,15 +75,22 @@ void update_position(McObj& object)
     }
 }
 
+uint32_t marked_fraction(const EncoderRelation& encoder, const EncoderData& data)
+{
+    const bool has_room = encoder.scaleDen <= fraction_bits;
+    return encoder.phaseFrac | (has_room ? scale_mark(encoder, data) << mark_shift : 0);
+}
+
 void store_record(McObj& object)
 {
     const EncoderRelation& encoder = object.endless.followed;
     const bool has_fraction = has_encoder(axis_of(object));
-    write_record(*object.endless.endlessRecordAddress,
-                 {.endlessPosition = encoder.endlessPosition,
-                  .phaseInt = encoder.phaseInt,
-                  .phaseFrac = has_fraction ? encoder.phaseFrac : without_encoder,
-                  .refOffset = encoder.refOffset});
+    write_record(
+        *object.endless.endlessRecordAddress,
+        {.endlessPosition = encoder.endlessPosition,
+         .phaseInt = encoder.phaseInt,
+         .phaseFrac = has_fraction ? marked_fraction(encoder, object.endless.encData) : without_encoder,
+         .refOffset = encoder.refOffset});
     object.endless.endlessRecordValid = 1;
 }
 
@@ -79,6 +102,13 @@ bool fits_encoder(const EndlessPosition_typ::Data& stored, uint32_t period)
     if (stored.phaseFrac == without_encoder)
         return false;
     return period != 0 ? lies_inside(stored.phaseInt) && lies_inside(stored.refOffset) : stored.phaseInt == 0;
+}
+
+/// Returns whether the position is that of an axis without an encoder. Older records have no mark of that.
+bool was_without_encoder(const EndlessPosition_typ::Data& stored)
+{
+    const bool has_no_relation = stored.phaseInt == 0 && stored.phaseFrac == 0 && stored.refOffset == 0;
+    return stored.phaseFrac == without_encoder || has_no_relation;
 }
 
 /// Somebody else wrote into the record.
@@ -119,13 +149,26 @@ bool load_record(McObj& object)
     if (endless.endlessRecordValid == 0)
         return false;
     const EndlessPosition_typ::Data& stored = endless.endlessRecordAddress->copy[0].data;
-    if (has_encoder(axis_of(object)) && !fits_encoder(stored, object.modulo.period))
+    if (!(has_encoder(axis_of(object)) ? fits_encoder(stored, object.modulo.period)
+                                       : was_without_encoder(stored)))
         return false;
     endless.found.endlessPosition = stored.endlessPosition;
     endless.found.phaseInt = stored.phaseInt;
     endless.found.phaseFrac = stored.phaseFrac;
     endless.found.refOffset = stored.refOffset;
     return true;
+}
+
+bool take_stored_fraction(McObj& object)
+{
+    EncoderRelation& encoder = object.endless.found;
+    if (encoder.scaleDen <= fraction_bits) {
+        const uint32_t mark = encoder.phaseFrac >> mark_shift;
+        encoder.phaseFrac &= fraction_bits;
+        if (mark != 0 && mark != scale_mark(encoder, object.endless.encData))
+            return false;
+    }
+    return encoder.phaseFrac < encoder.scaleDen;
 }
 
 void begin_endless_position(McObj& object)

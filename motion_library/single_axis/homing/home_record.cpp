@@ -21,6 +21,14 @@ Step prepare_restore(Home& home)
     return home.go(restoring);
 }
 
+/// The axis stays where it is.
+Step refuse_record(Home& home, const AxisLock& lock)
+{
+    home.leave_homing(lock);
+    home.release_command();
+    return home.fail(error::permanent_variable_invalid);
+}
+
 } // namespace
 
 Step select_encoder(Home& home)
@@ -87,7 +95,7 @@ Step wait_for_encoder(Home& home)
     if (!scale_encoder(object))
         return home.fail(error::homing_not_possible);
     if (home.restores())
-        return prepare_restore(home);
+        return take_stored_fraction(object) ? prepare_restore(home) : refuse_record(home, lock);
     relate_to_encoder(object);
     publish(object.endless.newPosition, position_related);
     return hand_over(home, lock);

@@ -146,6 +146,22 @@ TEST(EndlessPositionOfAnAxisThatTheTestToolHomes, CanNotBeRestored)
     }
 }
 
+/// Gear, units or direction have been corrected since.
+TEST(EndlessPositionOfAnotherEncoder, IsRefused)
+{
+    EndlessPosition_typ record = {};
+    {
+        EndlessMachine today({}, record, 30'000);
+        ASSERT_EQ(today.home_axis(home_mode::direct, 100), 0);
+    }
+    for (const Axis& kind : {Axis{.units = 2000}, Axis{.revolutions = 3}, Axis{.inverted = true}}) {
+        EndlessPosition_typ stored = record;
+        EndlessMachine tomorrow(kind, stored, 30'000);
+        EXPECT_EQ(tomorrow.home_axis(home_mode::restore), error::permanent_variable_invalid);
+        EXPECT_EQ(tomorrow.home_axis(home_mode::direct, 5), 0);
+    }
+}
+
 /// The drive had begun to tell where its encoder stands.
 TEST(EndlessPositionOfALostDrive, CanBeRestoredAgain)
 {
