@@ -62,7 +62,7 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
         publish(object.endless.periodsMoved, 1);
 
     take_limits(object, axis);
-    object.plcopen.CommandedPosition = static_cast<float>(object.commandedPos) * modulo.reciprocal;
+    object.plcopen.CommandedPosition = modulo.position; // the axis is at rest, maybe short of its last target
     object.plcopen.swLimitsIgnored = modulo.period != 0 || !is_real(axis);
     object.periodInDoubt = 0;
     return call.go(done_state);

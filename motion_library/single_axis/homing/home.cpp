@@ -227,6 +227,8 @@ Step wait_for_offset(Home& home)
     McObj& object = home.object();
     const int32_t actual = home.axis().status.position;
     ModuloSetOffset(object.modulo, actual, actual - object.commandedOffset);
+    Modulo(object.modulo, actual); // whoever sees `Done` reads the new position
+    object.plcopen.CommandedPosition = object.modulo.position;
     announce_new_periods(object);
     publish(object.endless.periodsMoved, 1);
     return home.go(done_state);

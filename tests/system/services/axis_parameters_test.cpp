@@ -117,6 +117,31 @@ TEST_F(AxisParameters, WrittenValuesReachDriveStructureAndReader)
     EXPECT_EQ(read(number::network_cycle_time), 1000);
 }
 
+TEST_F(AxisParameters, PositionsAreNewInTheCycleOfDone)
+{
+    MC_ReadActualPosition_typ actual{.Axis = &a, .Enable = true};
+    MC_ReadParameter_typ commanded{.Axis = &a, .ParameterNumber = number::commanded_position, .Enable = true};
+    const auto positions_after = [&](auto&& block) {
+        block.Execute = true;
+        EXPECT_TRUE(call_until([&] { return block.Done; }, block, actual, commanded)) << block.ErrorID;
+        return std::pair(actual.Position, commanded.Value);
+    };
+    positions_after(MC_KQ_InitModPos_typ{.Axis = &a, .Period = 3600, .Factor = 10});
+    switch_on_and_home();
+    EXPECT_EQ(
+        positions_after(MC_Home_typ{.Axis = &a, .Position = 150, .HomingMode = home_mode::set_position}),
+        std::pair(150.0F, 150.0F));
+
+    MC_MoveAbsolute_typ move{
+        .Axis = &a, .Position = 350, .Velocity = 100, .Acceleration = 9000, .Deceleration = 9000};
+    move.Execute = true;
+    call_until([&] { return a.status.speed > 900; }, move);
+    ASSERT_EQ(execute(MC_Halt_typ{.Axis = &a, .Deceleration = 9000}), 0);
+    const auto [stands_at, target] =
+        positions_after(MC_KQ_InitModPos_typ{.Axis = &a, .Period = 3600, .Factor = 100});
+    EXPECT_EQ(target, stands_at) << "not the one that it did not reach";
+}
+
 TEST_F(AxisParameters, WrongNumbersAndValuesChangeNothing)
 {
     ASSERT_EQ(execute(MC_KQ_InitModPos_typ{.Axis = &a, .Period = 3600, .Factor = 10}), 0);
