@@ -13,7 +13,6 @@ namespace motion_library
 
 namespace
 {
-constexpr uint32_t lock_is_lost_after = 5'000'000; // µs
 
 uint8_t next_key(const KeyedLock& lock)
 {
@@ -55,24 +54,15 @@ bool lock_again(KeyedLock& lock)
 }
 } // namespace
 
-bool LockFunction(KeyedLock& lock, uint8_t& key)
+bool LockSemaphore(KeyedLock& lock, uint8_t& key)
 {
     if (holds(lock, key))
         return lock_again(lock);
     if (lock.count == 0)
         note_call(lock); // first: a more urgent task might take the new holder for one that has left
-    if (!try_lock(lock.count))
-        return false;
-    change_key(lock);
-    key = lock.key;
-    return true;
-}
-
-bool LockSemaphore(KeyedLock& lock, uint8_t& key)
-{
-    if (LockFunction(lock, key))
-        return true;
-    if (holds(lock, key) || !take_over(lock))
+    if (try_lock(lock.count))
+        change_key(lock);
+    else if (!take_over(lock))
         return false;
     key = lock.key;
     return true;
@@ -153,7 +143,7 @@ void unlock(ShiftChannel& channel, uint8_t& key)
 
 bool lockShiftFB(const DRX40AXIS_typ* axis, uint8_t& key, uint16_t fb_id)
 {
-    return LockFunction(shift_channel(axis, fb_id).lock, key);
+    return LockSemaphore(shift_channel(axis, fb_id).lock, key);
 }
 
 bool LockStopConfig(const DRX40AXIS_typ* axis)

@@ -3,8 +3,7 @@
 /// late holder can't open a lock that has passed to somebody else. Key 0 holds nothing; giving back leaves it.
 /// The holder may lock again with its key, and one unlock still frees the lock.
 ///
-/// A holder that is no longer called loses a lock to the next who asks. Not so the lock of a function that goes on in the
-/// drive, such as a set-up or a shift: see `LockFunction`.
+/// A holder that is no longer called loses a lock to the next who asks: its user program may have been exchanged.
 ///
 /// Order: list gate, list lock, object lock, then the lock of the drive-block pool or of the cyclic data.
 #pragma once
@@ -29,6 +28,9 @@ struct AwaitedAnswer
 
 /// A block that is called at all is called again within this time, which is longer than the slowest task class.
 inline constexpr uint32_t longest_pause = 1'000'000; // µs
+
+/// A block that has not been called for so long loses what it holds to the next who asks.
+inline constexpr uint32_t lock_is_lost_after = 5'000'000; // µs
 
 /// The keys are 1 to this one.
 inline constexpr uint8_t last_key = 253;
@@ -64,8 +66,6 @@ inline bool unlock(uint8_t& count)
 
 /// Takes a lock and sets `key`. Returns false when another holder has it, or while the caller's own request is open.
 bool LockSemaphore(KeyedLock& lock, uint8_t& key);
-/// Does so with a lock that its holder keeps also while it is not called.
-bool LockFunction(KeyedLock& lock, uint8_t& key);
 /// Returns whether more than `limit` µs have passed since a time stamp that a more urgent task may renew at any moment.
 bool has_passed(const uint32_t& stamp, uint32_t limit);
 /// Notes that the holder is being called.

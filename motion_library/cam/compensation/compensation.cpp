@@ -98,7 +98,7 @@ Step begin(Call& call, Compensation& block)
         return call.fail(error::axis_type_not_supported);
     if (!call.axis_initialised())
         return Step::wait;
-    if (!LockFunction(call.object().mcMod->compensationLock, call.kept.CompensationLockKey))
+    if (!LockSemaphore(call.object().mcMod->compensationLock, call.kept.CompensationLockKey))
         return call.fail(error::block_already_active);
     latch_inputs(block);
     if (!are_valid(call.kept.Parameters))

@@ -64,7 +64,7 @@ uint32_t drive_mode(uint8_t mode)
 /// A channel has one meter at a time. These two return false when the lock is another block's.
 bool lockPowerMeter(const DRX40AXIS_typ* axis, uint8_t& key)
 {
-    return LockFunction(object_of(axis).mcMod->powerMeterLock, key);
+    return LockSemaphore(object_of(axis).mcMod->powerMeterLock, key);
 }
 
 bool unlockPowerMeter(const DRX40AXIS_typ* axis, uint8_t& key)

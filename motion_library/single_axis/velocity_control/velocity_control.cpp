@@ -107,7 +107,7 @@ Step begin(Call& call, Block& block)
     edge::note(block.SetGainsLatch, block.SetGains);
     const DRX40AXIS_typ& axis = call.axis();
     McObj& object = call.object();
-    if (!LockFunction(object.mcMod->velocityControlLock, block.VelocityControlLockKey))
+    if (!LockSemaphore(object.mcMod->velocityControlLock, block.VelocityControlLockKey))
         return call.fail(error::block_already_active);
     if (object.axisState != state_standstill)
         return call.fail(error::axis_state_not_allowed);

@@ -48,6 +48,26 @@ TEST(ShiftsUsedBadly, AnEdgeCountsThatComesWithTheEnableRightAfterAnError)
     EXPECT_EQ(machine.lead(), 10);
 }
 
+/// A new version of the user program begins with empty records, and nobody calls the old ones any more.
+TEST(ShiftsUsedBadly, ANewBlockTakesOverFromOneWhoseProgramIsGone)
+{
+    ShiftedGear machine;
+    MC_KQ_Phasing_typ& phase = machine.phase;
+    const MC_KQ_Phasing_typ new_record = phase;
+    machine.couple();
+    machine.enable(phase);
+    machine.shift_by(phase, 200);
+    EXPECT_EQ(machine.lead(), 300);
+    machine.slave.longest_step = 0;
+    phase = new_record;
+    machine.plc.run(5100ms);
+    machine.enable(phase);
+    EXPECT_EQ(machine.lead(), 300);
+    machine.shift_by(phase, 100);
+    EXPECT_EQ(machine.lead(), 150);
+    EXPECT_LE(machine.slave.longest_step, 3);
+}
+
 /// Nobody says how fast the master will be, and one button starts both: the master sets off at any moment around the shift.
 TEST(ShiftsUsedBadly, AShiftWithAMasterThatIsJustSettingOffKeepsItsSpeed)
 {
