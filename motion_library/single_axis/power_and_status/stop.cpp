@@ -32,10 +32,12 @@ bool commands_axis(const McObj& object, const MC_Stop_typ& block)
     return block.Token != 0 && object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
 }
 
+/// One that is no longer called holds nothing: its program has been loaded anew, and nobody could release the axis.
 bool is_held_by_another_stop(const StopCall& call)
 {
     const McObj& object = call.object();
-    return object.cmdFbId == fb_id::MC_Stop && !call.commands() && object.commandFailed != object.cmdCounter;
+    return object.cmdFbId == fb_id::MC_Stop && !call.commands() &&
+           object.commandFailed != object.cmdCounter && !has_passed(object.stopCalled, longest_pause);
 }
 
 Step begin(StopCall& call, MC_Stop_typ& block)
@@ -60,6 +62,7 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
         object.axisStateRequest == state_velocity_control || is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     block.Token = seize_axis(object, fb_id::MC_Stop);
+    object.stopCalled = p_nc_list->cycle_time_stamp;
     enter_state(lock, object, state_stopping);
     object.axisStateRequest = state_stopping;
     return call.go(sending);
@@ -160,6 +163,8 @@ Step hold(StopCall& call, MC_Stop_typ& block)
 
 Step run_stop(StopCall& call, MC_Stop_typ& block)
 {
+    if (block.State != idle_state && call.commands())
+        call.object().stopCalled = p_nc_list->cycle_time_stamp;
     switch (block.State) {
     case idle_state: return begin(call, block);
     case taking_axis: return take_axis(call, block);

@@ -77,6 +77,24 @@ TEST_F(RunningDrive, StopsQuicklyWhenItRefusesTheStop)
     EXPECT_EQ(axis.controller.on, 0);
 }
 
+/// Its program has been loaded anew, so nobody could end the first stop.
+TEST_F(RunningDrive, IsFreedFromAStopThatIsNoLongerCalled)
+{
+    for (DRX40AXIS_typ* stopped : {&virtual_axis, &axis}) {
+        SCOPED_TRACE(stopped->head.name);
+        begin_stop(*stopped);
+        ASSERT_TRUE(plc.run_until([&] { return stop.Done; }, 5s)) << stop.ErrorID;
+        stop = {.Axis = stopped, .Deceleration = 2000};
+        plc.run(2s);
+        EXPECT_EQ(stopped->plcopen_state, plcopen_state::stopping);
+        stop.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return stop.Done; }, 1s)) << stop.ErrorID;
+        stop.Execute = false;
+        plc.run(10ms);
+        EXPECT_EQ(stopped->plcopen_state, plcopen_state::standstill);
+    }
+}
+
 TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
 {
     MC_Halt_typ halt{.Axis = &axis, .Deceleration = 2000, .Execute = true};
