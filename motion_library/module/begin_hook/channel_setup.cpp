@@ -278,6 +278,14 @@ bool connection_lost(const McMod& channel, const DRX40AXIS_typ& axis)
     return channel.setupState >= setup_restore && axis.network.initialised == 0;
 }
 
+/// Returns whether nobody gives the speed controller its set values any more. The drive would go on with the last ones, and no
+/// other block may stop the axis.
+bool velocity_control_is_left(const McMod& channel, const DRX40AXIS_typ& axis)
+{
+    return channel.restoreSpeedCtrl != 0 &&
+           (axis.network.initialised == 0 || is_left(channel.velocityControlLock, longest_pause));
+}
+
 /// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed.
 void end_velocity_control(const DRX40AXIS_typ& axis)
 {
@@ -321,7 +329,7 @@ ChannelWork process_channel(McMod& channel, uint16_t index)
         channel.setupState = setup_start;
         object.requestPending = 0;
     }
-    if (channel.restoreSpeedCtrl != 0 && axis.network.initialised == 0)
+    if (velocity_control_is_left(channel, axis))
         end_velocity_control(axis);
 
     switch (channel.setupState) {

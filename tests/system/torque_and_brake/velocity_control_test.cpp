@@ -95,6 +95,24 @@ TEST_F(VelocityControl, RewiresTheDriveFeedsItAndPutsItBack)
     EXPECT_TRUE(takes_a_move());
 }
 
+/// As in IF run THEN control(Enable := TRUE) END_IF.
+TEST_F(VelocityControl, LetsTheAxisComeToRestWhenItIsNoLongerCalled)
+{
+    ASSERT_EQ(enable(block), 0);
+    calls(3);
+    ASSERT_EQ(drive.get<float>(set_speed), 2000);
+    plc.end_program(program);
+    plc.run(1200ms);
+    EXPECT_EQ(drive.get<float>(set_speed), 0);
+    EXPECT_EQ(drive.get<float>(additive_speed), 0);
+
+    program = use(block);
+    calls(3);
+    EXPECT_EQ(drive.get<float>(set_speed), 2000) << "error " << block.ErrorID;
+    disable(block);
+    expect_restored();
+}
+
 TEST_F(VelocityControl, EveryEndPutsTheDriveBackAndFreesTheAxis)
 {
     const MC_KQ_VelocityControl_typ valid = block;
