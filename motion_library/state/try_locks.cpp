@@ -13,6 +13,7 @@ namespace motion_library
 
 namespace
 {
+constexpr uint32_t lock_is_lost_after = 5'000'000; // µs
 
 uint8_t next_key(const KeyedLock& lock)
 {

@@ -275,6 +275,9 @@ Step wait_for_off(Call& call)
     }
 }
 
+/// Without the lock, another instance measures.
+bool must_switch_off(const Meter& block) { return block.Measuring && block.PowerMeterLockKey != 0; }
+
 Step step(Call& call, Meter& block)
 {
     if (!call.enabled() && block.State < switching_off)
@@ -313,7 +316,7 @@ void run(Meter& block)
                   {.fb_id = fb_id::MC_KQ_PowerMeter,
                    .on_disable = OnDisable::own_way,
                    .halt_state = switching_off,
-                   .must_halt = [](const Meter& meter) { return meter.Measuring; }},
+                   .must_halt = must_switch_off},
                   step);
         if (has_ended(block))
             clean_up(block);

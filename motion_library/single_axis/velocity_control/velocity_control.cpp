@@ -107,7 +107,9 @@ Step begin(Call& call, Block& block)
     edge::note(block.SetGainsLatch, block.SetGains);
     const DRX40AXIS_typ& axis = call.axis();
     McObj& object = call.object();
-    if (!LockSemaphore(object.mcMod->velocityControlLock, block.VelocityControlLockKey))
+    // An axis under velocity control stays its block's, however long that has not been called.
+    if (object.axisState == state_velocity_control ||
+        !LockSemaphore(object.mcMod->velocityControlLock, block.VelocityControlLockKey))
         return call.fail(error::block_already_active);
     if (object.axisState != state_standstill)
         return call.fail(error::axis_state_not_allowed);
@@ -378,6 +380,9 @@ Step release(Call& call, Block& block)
     return block.Aborted ? call.aborted() : call.halted();
 }
 
+/// Without the lock, another instance has the speed controller.
+bool must_restore(const Block& block) { return block.Token != 0 && block.VelocityControlLockKey != 0; }
+
 Step step(Call& call, Block& block)
 {
     switch (block.State) {
@@ -412,7 +417,7 @@ void MC_KQ_VelocityControl(MC_KQ_VelocityControl_typ* block)
               {.fb_id = fb_id::MC_KQ_VelocityControl,
                .on_disable = OnDisable::own_way,
                .halt_state = stopping,
-               .must_halt = [](const Block& own) { return own.Token != 0; },
+               .must_halt = must_restore,
                .halt_restores = true},
               step, block->GainsWritten);
 }

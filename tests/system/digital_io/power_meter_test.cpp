@@ -78,6 +78,20 @@ TEST_F(PowerMeter, AStartThatFailsLeavesNoSlotsBehind)
     EXPECT_EQ(writes().size(), 34U);
 }
 
+/// It has not been called for a while.
+TEST_F(PowerMeter, LeavesTheDriveToTheInstanceThatHasTakenOver)
+{
+    MC_KQ_PowerMeter_typ other = meter;
+    enable(meter);
+    plc.run(6s);
+    enable(other);
+    ASSERT_EQ(other.ErrorID, 0);
+    writes();
+    run(meter, other);
+    EXPECT_EQ(meter.ErrorID, 29268);
+    EXPECT_EQ(writes(), Writes{});
+}
+
 TEST_F(PowerMeter, APulseOfTheTriggerWaitsForAnotherBlocksList)
 {
     enable(meter);

@@ -113,6 +113,35 @@ TEST_F(VelocityControl, LetsTheAxisComeToRestWhenItIsNoLongerCalled)
     expect_restored();
 }
 
+/// Its block is in a branch that has not been run for a while, and comes back when another instance has the axis.
+TEST_F(VelocityControl, LeavesTheDriveToTheInstanceThatHasTakenOver)
+{
+    ASSERT_EQ(enable(block), 0);
+    plc.end_program(program);
+    plc.run(6s);
+    MC_KQ_VelocityControl_typ other{.Axis = &axis,
+                                    .Velocity = 5,
+                                    .Mode = velocity_control_mode::coefficient_c0,
+                                    .Acceleration = 10,
+                                    .Deceleration = 20};
+    use(other);
+    EXPECT_EQ(enable(other), error::block_already_active);
+    disable(other);
+    switch_off();
+    switch_on();
+    ASSERT_EQ(enable(other), 0);
+    calls(20);
+    written();
+
+    use(block);
+    ASSERT_TRUE(until([&] { return block.Error; }));
+    EXPECT_EQ(block.ErrorID, error::aborted_by_other_block);
+    calls(200);
+    EXPECT_EQ(written(), Entries{});
+    EXPECT_TRUE(other.Active);
+    EXPECT_EQ(drive.get<float>(set_speed), 5000);
+}
+
 TEST_F(VelocityControl, EveryEndPutsTheDriveBackAndFreesTheAxis)
 {
     const MC_KQ_VelocityControl_typ valid = block;
