@@ -201,6 +201,7 @@ struct McObj
     uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on
     uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
     uint32_t stopCalled;       ///< µs, when the `MC_Stop` that holds the axis was last called
+    uint32_t cyclesArrived;    ///< for how many the axis has stood behind a movement that nobody has ended
 
     // Moments at which commands come; see `mark_of_now`.
     uint32_t moment;     ///< the present one: a stop, new units or a trigger that has to wait begins another

@@ -1,6 +1,7 @@
 // One emulated axis from power-on to its target, through the manager, the emulated drive and the motion library.
 
 #include "actions.h"
+#include "axis_parameters.h"
 #include "homed_axis.h"
 #include "nc_object.h"
 
@@ -76,6 +77,33 @@ TEST_F(SingleAxis, MovesTheSameToTheBitOnEveryTarget)
     move_to(1777);
     plc.end_program(watcher);
     EXPECT_EQ(sum, 1259041592U);
+}
+
+/// As in IF button THEN move(Execute := TRUE) END_IF.
+TEST_F(SingleAxis, IsFreeWhenItHasArrivedForABlockThatIsNoLongerCalled)
+{
+    MC_MoveAbsolute_typ left = move;
+    left.Position = 500;
+    left.Execute = true;
+    const int program = plc.program(2, [&] { plc.call(left); });
+    plc.run(100ms);
+    plc.end_program(program);
+    plc.run(1s);
+    EXPECT_EQ(state(), plcopen_state::discrete_motion) << "it may have been called in a slow task class";
+    plc.run(2s);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    MC_ReadParameter_typ speed{
+        .Axis = &axis, .ParameterNumber = plcopen_parameter::commanded_velocity, .Enable = true};
+    plc.in_cycle(2, [&] { plc.call(speed); });
+    EXPECT_TRUE(speed.Valid);
+    EXPECT_EQ(speed.Value, 0);
+
+    plc.in_cycle(2, [&] { plc.call(left); });
+    EXPECT_TRUE(left.Done) << "error " << left.ErrorID;
+    home.Execute = false;
+    plc.cycles(1, 2);
+    home.Execute = true;
+    EXPECT_TRUE(done(home)) << "error " << home.ErrorID;
 }
 
 /// A reset takes the drive out of any movement: it must stand before it can be started again.

@@ -236,6 +236,28 @@ bool moves_for_tool(const McObj& object, const DRX40AXIS_typ& axis)
            object.axisState != state_error_stop;
 }
 
+/// Returns whether the axis has a movement that comes to an end. One at a speed goes on, also when that is 0.
+bool has_movement_with_end(const McObj& object)
+{
+    return object.axisState == state_discrete_motion || object.axisState == state_discrete_by_drive ||
+           (object.axisState == state_continuous_motion &&
+            object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop);
+}
+
+/// The block of such a movement frees the axis when that has come to rest. One that is no longer called can't: then this does so
+/// a second later.
+void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
+{
+    if (axis.movement.subject != movement::none || !has_movement_with_end(object)) {
+        object.cyclesArrived = 0;
+    } else if (++object.cyclesArrived * object.netCycleUs > longest_pause) {
+        if (const AxisLock lock(&axis); lock) {
+            enter_state(lock, object, state_standstill);
+            object.plcopen.CommandedVelocity = 0;
+        }
+    }
+}
+
 /// Every cycle of an axis that blocks may use.
 void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 {
@@ -260,6 +282,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (tool_has(axis) || moves_for_tool(object, axis))
         setAxisState(object);
     confirm_for_left_block(object);
+    end_left_movement(object, axis);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);
 }

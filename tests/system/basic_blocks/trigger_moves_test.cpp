@@ -73,4 +73,22 @@ TEST(TriggerMoves, AMovementAtASpeedRunsUntilItsTrigger)
     EXPECT_NEAR(end_of_move(run, 500), 200, way_of_the_trigger);
 }
 
+TEST(TriggerMoves, AnAxisIsFreeBehindItsTriggerAlsoWhenTheBlockIsNoLongerCalled)
+{
+    TriggeredMachine machine;
+    machine.make_ready(machine.axis, 1000);
+    MC_KQ_MoveVelocityTriggStop_typ run{.Axis = machine.axis,
+                                        .TriggerInput = second_trigger,
+                                        .Velocity = speed,
+                                        .Acceleration = ramp,
+                                        .Deceleration = ramp};
+    const int program = machine.use(run);
+    machine.raise(run.Execute);
+    ASSERT_TRUE(machine.until([&] { return machine.axis.speed() != 0; })) << run.ErrorID;
+    machine.plc.end_program(program);
+    machine.set_trigger(2, true);
+    machine.plc.run(std::chrono::seconds(3));
+    EXPECT_EQ(machine.state_of(machine.axis), plcopen_state::standstill);
+}
+
 } // namespace basic_blocks
