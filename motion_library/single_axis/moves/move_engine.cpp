@@ -143,7 +143,9 @@ Step begin(Move& move)
 
 Step send(Move& move)
 {
-    if (!move.ready(check::ready_to_move))
+    // Torque control may run on an axis that is not homed, and has to be halted there, too.
+    const uint32_t homed = move.kind.way == Way::halt ? 0 : check::homed;
+    if (!move.ready(check::ready | check::controller_on | homed))
         return Step::wait;
     McObj& object = move.object();
     const DRX40AXIS_typ& axis = move.axis();

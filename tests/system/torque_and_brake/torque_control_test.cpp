@@ -99,6 +99,8 @@ TEST_F(TorqueControl, MayTakeTheAxisLimitsAndAnAxisThatIsNotHomed)
     ASSERT_EQ(enable(extended), 0);
     EXPECT_EQ(drive.get<float>(parid::torque_control_speed_min), -50);
     EXPECT_EQ(drive.get<float>(parid::torque_control_speed_max), 50);
+    EXPECT_EQ(execute(MC_Halt_typ{}), 0);
+    EXPECT_TRUE(until([&] { return extended.CommandAborted; }));
 }
 
 TEST_F(TorqueControl, StartsAlthoughTheStatusStillTellsOfTheLastTorque)
