@@ -9,8 +9,6 @@
 #include "drive_status.h"
 
 #include <algorithm>
-#include <cstring>
-#include <span>
 
 namespace motion_library
 {
@@ -58,15 +56,14 @@ std::optional<DriveStop> stop_for_refused_halt(const DRX40AXIS_typ& axis)
     const bool moves = (nc.module->channel[nc.channel].status_block->status_word & moving) != 0;
     if (!moves || axis.movement.subject == ncMOVE_STOP || is_stopped(object))
         return std::nullopt;
-    const std::span entries = own_entries(object);
-    const auto halt = std::ranges::find_if(entries, [&](const par_entry_shadow& entry) {
+    const bool halts = std::ranges::any_of(own_entries(object), [&](const par_entry_shadow& entry) {
         return entry.par_id == par_id(object, Slot::halt) || entry.par_id == par_id(object, Slot::stop);
     });
-    if (halt == entries.end())
+    if (!halts)
         return std::nullopt;
-    float deceleration = 0;
-    std::memcpy(&deceleration, halt->value, sizeof(deceleration));
-    return chosen_stop(object, deceleration);
+    // The drive may have refused the halt because it was too flat, so the axis stops as steeply as it may in both directions.
+    return chosen_stop(object, is_virtual(axis) ? axis.basis_move.decel_pos
+                                                : std::min(axis.limits.decel_pos, axis.limits.decel_neg));
 }
 
 } // namespace motion_library

@@ -106,6 +106,8 @@ TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
     drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);
     EXPECT_TRUE(plc.run_until([&] { return halt.Error && !moves(axis); }, 1s));
     EXPECT_EQ(halt.ErrorID, error::drive_error);
+    EXPECT_EQ(drive.get<float>(parid::stop_with_deceleration), axis.limits.decel_pos)
+        << "it may have been too flat";
     EXPECT_TRUE(run.CommandAborted) << "its movement is over";
 
     plc.run(50ms);
