@@ -94,13 +94,21 @@ bool follows_speed(const Block& block) { return block.AutoFactorLatch == auto_fa
 bool measures_speed(const Block& block) { return follows_speed(block) && block.MasterParIDLatch != 0; }
 int32_t cam_length(const Block& block) { return block.MasterPeriod * block.DriveMasterFactor; }
 
+/// Returns the speed of a master axis. One that runs at a commanded speed counts with that already while it gets there, since a
+/// pass that has begun keeps its factor. A movement to a target may never reach the speed of its command.
+float speed_of_master(const DRX40AXIS_typ& master)
+{
+    const bool gets_there = object_of(&master).axisState == state_continuous_motion;
+    return gets_there ? commanded_speed(master) : master.status.speed;
+}
+
 /// Returns the speed for which passes are made: that of the master, or the greatest one for a master that stands.
 float speed_for_passes(const Block& block)
 {
     const float speed =
         measures_speed(block)
             ? cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0)
-            : block.MasterLatch->status.speed;
+            : speed_of_master(*block.MasterLatch);
     return std::abs(speed) < standstill_speed ? block.DriveMasterSpeed : std::abs(speed);
 }
 

@@ -352,8 +352,10 @@ Step take_command(BlockCall<Block>& call, uint16_t axis_state, uint8_t next_stat
     case StartAnswer::list_error: return call.fail(error::parameter_list_failed);
     case StartAnswer::taken_over: return call.aborted();
     case StartAnswer::error_stop: return call.fail(error::drive_error);
-    default: return call.go(next_state);
+    default: break;
     }
+    call.object().plcopen.CommandedVelocity = 0; // that of the movement before
+    return call.go(next_state);
 }
 
 /// The drive checks a cyclic movement against no limit.

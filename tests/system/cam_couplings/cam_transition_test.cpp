@@ -3,6 +3,7 @@
 #include "cam_machine.h"
 
 #include "cam_transition.h"
+#include "cyclic_moves.h"
 #include "parid_access.h"
 
 namespace cam_couplings::transition
@@ -232,6 +233,68 @@ TEST(CamTransition, NoPassIsHurriedWhileTheMasterChangesItsSpeed)
         }
         m.expect_no_trouble(8);
     }
+}
+
+TEST(CamTransition, AMasterThatGetsFasterHurriesOnlyThePassThatHasBegun)
+{
+    for (const int place : {0, 900, 1800, 2700}) { // of an interval, where the master gets faster
+        SCOPED_TRACE(place);
+        Machine m(plain, {.slave_axis = {.acceleration_limit = 1e6F}});
+        m.block.CamTableID = cam_table_id::line;
+        m.block.SlaveFactor = 300;
+        m.block.MasterInterval = 4000;
+        m.block.SlaveInterval = 1000;
+        m.block.CouplingOptions = coupling_option::transitions;
+        m.block.AutoFactorMode = auto_factor_mode::by_speed;
+        m.block.AutoFactorTime = 0.3F;
+        m.block.MaxMasterSpeed = 6000;
+        m.block.EnterCam = true;
+        m.enable();
+        m.run_at(m.master, 2000);
+        ASSERT_TRUE(m.until([&] { return m.master.position() > 21'000 + place; }));
+        m.run_at(m.master, 4000);
+        int hurried = 0;
+        for (int pass = 0; pass < 4; ++pass) {
+            ASSERT_TRUE(m.until([&] { return m.block.InTransition; }));
+            ASSERT_TRUE(m.until([&] { return m.block.InCam; }));
+            int cycles = 0;
+            for (; m.block.InCam; ++cycles)
+                m.plc.cycles(1);
+            hurried += cycles < 290;
+        }
+        EXPECT_LE(hurried, 1);
+        m.expect_no_trouble(8);
+    }
+}
+
+/// The speeds of commands that the master never reaches: that of a short way, and that of the movement before.
+TEST(CamTransition, OnlyTheSpeedThatTheMasterGetsCounts)
+{
+    Machine m(plain);
+    m.block.MasterInterval = 4000;
+    m.block.SlaveInterval = 1000;
+    m.block.CouplingOptions = coupling_option::transitions;
+    m.block.AutoFactorMode = auto_factor_mode::by_speed;
+    m.block.AutoFactorTime = 0.5F;
+    m.block.EnterCam = true;
+    m.enable();
+    m.master.acceleration = 4000;
+    for (int interval = 1; interval <= 4; ++interval)
+        EXPECT_NEAR(m.slave_at(4000.F * static_cast<float>(interval), 40'000), 1000 * interval, 250);
+
+    m.run_at(m.master, 6000);
+    MC_KQ_MoveCyclicVelocity_typ potentiometer{
+        .Axis = m.master, .Velocity = 2000, .Acceleration = 20'000, .Deceleration = 20'000, .Enable = true};
+    m.use(potentiometer);
+    int cycles = 0;
+    for (int pass = 0; pass < 5; ++pass) {
+        ASSERT_TRUE(m.until([&] { return m.block.InTransition; }));
+        ASSERT_TRUE(m.until([&] { return m.block.InCam; }));
+        for (cycles = 0; m.block.InCam && cycles < 5000; ++cycles)
+            m.plc.cycles(1);
+    }
+    EXPECT_NEAR(cycles, 500, 3);
+    m.plc.stop();
 }
 
 TEST(CamTransition, ParametersOfTheDriveEnterAndLeaveTheCam)
