@@ -125,6 +125,33 @@ INSTANTIATE_TEST_SUITE_P(
                        error::manual_restart_necessary}),
     [](const auto& test) { return std::string(test.param.name); });
 
+class DriveThatMayNotBeReset : public DriveDownload, public testing::WithParamInterface<uint8_t>
+{};
+
+TEST_P(DriveThatMayNotBeReset, WaitsToBeSwitchedOff)
+{
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    drive.software.burn_time = 5'000'000;
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
+    configuration().software_reset = 0;
+    configuration().network_startup = GetParam();
+    ASSERT_TRUE(start());
+    plc.run(30s);
+    EXPECT_EQ(axes[0]->message.shown.number, error::manual_restart_necessary);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 1);
+
+    drive.power_off();
+    plc.run(1s);
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 90; }, 30s));
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+}
+
+/// With the others, or by itself.
+INSTANTIATE_TEST_SUITE_P(DriveDownload, DriveThatMayNotBeReset,
+                         testing::Values(network_startup_mode::at_once, network_startup_mode::off));
+
 struct UnfitModule
 {
     const char* name;

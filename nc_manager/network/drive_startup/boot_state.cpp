@@ -406,7 +406,7 @@ void TestBootStateAllNcMod(global_block& manager, uint16_t wanted)
 
 bool TestDraxisResetAfterNcSysDL_NcMod(drive_node& node, nc_err_rec& error)
 {
-    if (!takes_part(node) || node.boot_state != boot_state::boot_loader)
+    if (node.boot_state != boot_state::boot_loader)
         return false;
     uint8_t status = 0;
     if (read_parameter(node, error, parid::system_module_burn_status, &status, sizeof status))
@@ -422,7 +422,7 @@ void TestDraxisResetAfterNcSysDL_AllNcMod(global_block& manager)
     if (manager.configured.reset_after_download)
         return;
     for (drive_node& node : nodes(manager))
-        if (!is_virtual(node))
+        if (!is_virtual(node) && takes_part(node))
             TestDraxisResetAfterNcSysDL_NcMod(node, node.init_record);
 }
 

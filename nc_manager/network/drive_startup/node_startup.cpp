@@ -40,10 +40,18 @@ Failed read_missing_layout(global_block& manager, drive_node& node, nc_err_rec& 
     return !is_virtual(node) && !node.pdo_mapping_defined && nc_net_Init_PDO_Mapping(manager, node, error);
 }
 
+/// A drive that has new software and may not be reset waits to be switched off and on. Until then it gets nothing: whoever
+/// switches it off would come into the next download.
+Failed waits_for_power_cycle(const global_block& manager, drive_node& node, nc_err_rec& error)
+{
+    return !manager.configured.reset_after_download && !is_virtual(node) &&
+           TestDraxisResetAfterNcSysDL_NcMod(node, error);
+}
+
 Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     delete_drx_hw_inf_nc_mod(node);
-    if (!manager.configured.reset_after_download && TestDraxisResetAfterNcSysDL_NcMod(node, error))
+    if (waits_for_power_cycle(manager, node, error))
         return true;
     if (node.network_flags & control_bit::keep_boot_state) {
         if (ReadBootStateStepFunction(node, error))
@@ -61,7 +69,8 @@ Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& er
 Failed identify(global_block& manager, drive_node& node, nc_err_rec& error)
 {
     node.reached_boot_state = node.boot_state;
-    if (read_missing_layout(manager, node, error))
+    // The start of a drive that is in its boot loader begins here.
+    if (waits_for_power_cycle(manager, node, error) || read_missing_layout(manager, node, error))
         return true;
     if (is_virtual(node) || !read_draxis_ident_data(node, identification_purpose::startup))
         return false;
