@@ -176,6 +176,25 @@ TEST_P(ModuleDoesNotFit, DriveStaysOutAndKeepsItsSystem)
     EXPECT_EQ(drive.written(parid::system_module_burn), 0);
 }
 
+/// The drive tries to start again and again, and comes when the controller gets another module.
+TEST_F(DriveDownload, ModuleThatDoesNotFitIsLoggedOnce)
+{
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    const auto module = [](uint16_t version) {
+        return system_module("drx40sys", version,
+                             {{parid::system_module_operating_system, 757, 0x5241, type}});
+    };
+    plc.add(module(0x5340));
+    ASSERT_TRUE(start());
+    plc.run(10s);
+    EXPECT_EQ(plc.logbook().text(), "10560 (0) error: NCSYS 'drx40sys': Error occured\n");
+
+    plc.add(module(0x5240));
+    EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 90; }, 10s));
+    EXPECT_EQ(drive.software.operating_system.version, 0x5241);
+}
+
 constexpr uint32_t first_image = 512;
 
 INSTANTIATE_TEST_SUITE_P(

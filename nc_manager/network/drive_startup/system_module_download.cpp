@@ -217,13 +217,27 @@ void transfer_ncsysmod_execute(download_pass& pass)
 
 // Errors.
 
+/// Drives that stay out for it try to start again twice a second, so the logbook hears of it once.
+void log_module_error(const download_pass& pass, const char* module_name)
+{
+    const uint8_t logged = pass.for_system() ? module_presence::unusable_system_logged
+                                             : module_presence::unusable_boot_loader_logged;
+    uint8_t& known = pass.manager.download.modules_present;
+    if (pass.module.error.number == 0) {
+        known &= static_cast<uint8_t>(~logged);
+    } else if (!(known & logged)) {
+        known |= logged;
+        log_error(log_text("%s '%s': Error occured", pass.for_system() ? "NCSYS" : "NCBSL", module_name));
+    }
+}
+
 /// A module that cannot be used concerns every drive that might have got something from it.
 void hand_out_module_error(download_pass& pass, const char* module_name)
 {
     const nc_err_rec& error = pass.module.error;
+    log_module_error(pass, module_name);
     if (error.number == 0)
         return;
-    log_error(log_text("%s '%s': Error occured", pass.for_system() ? "NCSYS" : "NCBSL", module_name));
     write_global_ncman_err_net_trace(pass.manager, error);
     for_concerned(pass, [&](drive_node& node) {
         node.download_error = error;

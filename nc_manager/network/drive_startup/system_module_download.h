@@ -23,6 +23,8 @@ namespace module_presence
 {
 inline constexpr uint8_t boot_loader = 1;
 inline constexpr uint8_t operating_system = 2;
+inline constexpr uint8_t unusable_boot_loader_logged = 0x20;
+inline constexpr uint8_t unusable_system_logged = 0x40;
 inline constexpr uint8_t missing_system_logged = 0x80;
 } // namespace module_presence
 
