@@ -246,4 +246,11 @@ void NetworkInit_ResetUserStatusNcMod(drive_node& node)
     }
 }
 
+void note_restart(drive_node& node)
+{
+    node.os_started = 1;
+    for (unsigned channel = 0; channel < channels_per_node; ++channel)
+        axis_structure(virtual_axis_of(node, channel)).homing.homed = 0;
+}
+
 } // namespace nc_manager

@@ -28,4 +28,7 @@ bool TestCommandModObj(uint8_t& flags, uint8_t& step);
 void DeleteInitStatusAxObj(nc_object& object);
 void NetworkInit_ResetUserStatusNcMod(drive_node& node);
 
+/// The drive's operating system has been started: its virtual axes are no longer homed. Of the real ones the status word tells.
+void note_restart(drive_node& node);
+
 } // namespace nc_manager

@@ -3,6 +3,7 @@
 #include "configuration_module.h"
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/channels/net_phase.h"
+#include "core/commands/command_reset.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
@@ -273,7 +274,7 @@ void change_one_of_all(drive_node& node, const boot_state_change& change)
     if (!change.selected_only)
         set_net_phase(node, request.phase);
     if (to_system)
-        node.os_started = 1;
+        note_restart(node);
 }
 
 } // namespace
@@ -363,7 +364,7 @@ Failed ChangeBootState(drive_node& node, nc_err_rec& error, boot_state_change ch
         return true;
     }
     if (to_system)
-        node.os_started = 1;
+        note_restart(node);
     return false;
 }
 

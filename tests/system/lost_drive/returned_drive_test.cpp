@@ -124,6 +124,17 @@ TEST_F(ReturnedDrive, AnEventNoLongerStartsAMovement)
     EXPECT_EQ(drive.get<uint16_t>(parid::basis_movements_event_start_mode), 0);
 }
 
+TEST_F(ReturnedDrive, AVirtualAxisIsHomedUntilTheDriveRestarts)
+{
+    lose_connection();
+    EXPECT_EQ(virtual_axis.homing.homed, 1);
+    drive.power_off();
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+    EXPECT_EQ(virtual_axis.homing.homed, 0);
+}
+
 TEST_F(ReturnedDrive, AnAxisIsWhereItWasSet)
 {
     MC_KQ_InitModPos_typ period{.Axis = &axis, .Period = 3600};
