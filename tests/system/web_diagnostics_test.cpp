@@ -5,6 +5,7 @@
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
 #include "data_module.h"
+#include "drive_status.h"
 #include "error_numbers.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
@@ -107,6 +108,19 @@ TEST_F(WebDiagnostics, ShowsHowTheAxesStand)
     EXPECT_EQ(plc.web(release | 3), "");
     EXPECT_EQ(plc.web(12), R"(<HVC_Motion_BasicInfo ParTraceStatus="0" ParTraceKqModName="-" )"
                            R"(AxesConfigured="2" AxesInError="0" />)");
+}
+
+TEST_F(WebDiagnostics, ALostDriveDoesNotMove)
+{
+    plc.web(2);
+    drive.input().monitor[0] = {.position = 100, .fraction = 50};
+    drive.input().status_word |= drive_status::MOVING | drive_status::HOMED;
+    plc.run(20ms);
+    EXPECT_THAT(plc.web(3, ident(0)), HasSubstr(R"(MovementActive="1" Position="100" Speed="50")"));
+    drive.power_off();
+    plc.run(100ms);
+    EXPECT_THAT(plc.web(3, ident(0)), HasSubstr(R"(HomingOK="0" ControllerON="0" SimulationON="0" )"
+                                                R"(MovementActive="0" Position="100" Speed="0" )"));
 }
 
 TEST_F(WebDiagnostics, TellsErrorsFromTheNewestOn)

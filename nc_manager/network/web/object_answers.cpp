@@ -92,14 +92,17 @@ void HvcMotion_CreateXmlAxisInfo(XmlText& xml, const listed_object& listed)
 {
     const nc_object& object = *listed.deployed->object;
     const DRX40AXIS_typ& axis = axis_structure(object);
+    // The structure keeps what a drive has told last, also when it is lost in the middle of a movement.
+    const bool is_there = axis.network.initialised != 0;
     xml.add("<HVC_Motion_AxisInfo Name=\"");
     xml.add(listed.deployed->name);
     xml.add("\" Drive=\"");
     HvcMotion_GetDriveName(xml, object);
     xml.format("\"> <Status HomingOK=\"%u\" ControllerON=\"%u\" SimulationON=\"%u\" MovementActive=\"%u\" "
                "Position=\"%ld\" Speed=\"%.8g\" ",
-               axis.homing.homed, axis.controller.on, axis.simulation.on, axis.movement.subject != 0,
-               static_cast<long>(axis.status.position), static_cast<double>(axis.status.speed));
+               is_there && axis.homing.homed != 0, is_there && axis.controller.on != 0, axis.simulation.on,
+               is_there && axis.movement.subject != 0, static_cast<long>(axis.status.position),
+               is_there ? static_cast<double>(axis.status.speed) : 0);
     const axis_digital_inputs& input = axis.digital_inputs;
     xml.format("DigInEnable=\"%u\" DigInTrigger1=\"%u\" DigInTrigger2=\"%u\" DigInPosHwLimit=\"%u\" "
                "DigInNegHwLimit=\"%u\" DigInRefSwitch=\"%u\" Alarm=\"%u\" /> </HVC_Motion_AxisInfo>",
