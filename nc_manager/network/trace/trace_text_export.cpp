@@ -68,7 +68,7 @@ public:
     recordings(multi_axis_trace& trace, std::span<const uint8_t> data) : trace_(trace), data_(data)
     {
         // The trigger stands in the last recording, if its recorder has channels, else in the first.
-        for_each([&](const recording& recorded, const char*) {
+        for_each([&](const recording& recorded, const char*, const mutrc_obj_rec&) {
             if (recorded.head.samples != 0)
                 row_count_ = std::max(row_count_, recorded.samples);
             if (!has_reference_ || trace_.trigger.channel_count != 0)
@@ -84,7 +84,7 @@ public:
         return later / 1e6 + static_cast<double>(recorded.head.sampling_time) * sample;
     }
 
-    /// `visit(recording, name)`
+    /// `visit(recording, name, recorder)`
     template <typename Visit>
     void for_each(Visit visit) const
     {
@@ -94,10 +94,26 @@ public:
         const uint8_t* next = data_.data() + head_length;
         auto* name = reinterpret_cast<const recording_name*>(data_.data() + sizeof(trace_file_header));
         for_all_recordings(trace_, [&](const mutrc_obj_rec& recorder) {
-            visit(recording(next, recorder.data_length), name->text);
+            visit(recording(next, recorder.data_length), name->text, recorder);
             next += recorder.data_length;
             ++name;
         });
+    }
+
+    /// Returns the axis of a column: a virtual axis has its recorder in common with the real one. When the configuration has
+    /// changed since the start, only the name of the recording is left.
+    const char* axis_name(const global_block& manager, const mutrc_obj_rec& recorder, unsigned column,
+                          uint16_t par_id, const char* recording_name) const
+    {
+        for (const mutrc_channel& channel : trace_.config.channel) {
+            if (channel.user_structure == nullptr || channel.par_id == 0 ||
+                ptr_trace_obj_list_for_nc_object(manager, channel.user_structure) != recorder.object ||
+                column-- != 0)
+                continue;
+            const char* const name = channel.user_structure->name;
+            return channel.par_id == par_id && name[0] != '\0' ? name : recording_name;
+        }
+        return recording_name;
     }
 
 private:
@@ -151,10 +167,11 @@ void write_titles(const recordings& all, bool csv, text_file& out)
     char date[32];
     std::snprintf(date, sizeof date, "%02u/%02u/%02u, %02u:%02u:%02u", now.month, now.day, now.year % 100,
                   now.hour, now.minute, now.second);
-    all.for_each([&](const recording& recorded, const char* name) {
+    all.for_each([&](const recording& recorded, const char* name, const mutrc_obj_rec& recorder) {
         for (unsigned i = 0; i < recorded.channels; ++i) {
-            out.print("%% TYPE=CHART-DATA-ASCII V=2.0 TITLE=\"%s: ParID=%u, %s\"", name,
-                      recorded.head.channels[i].par_id, date);
+            const uint16_t par_id = recorded.head.channels[i].par_id;
+            out.print("%% TYPE=CHART-DATA-ASCII V=2.0 TITLE=\"%s: ParID=%u, %s\"",
+                      all.axis_name(out.manager, recorder, i, par_id, name), par_id, date);
             out.write(" XUNIT=\"time/s\" YUNIT=\" \" FORMULA=\"DO_NOT_CHANGE_ORIGINAL_DATA\"");
             out.print(" ROWS=%lu COLS=2 %s%s", static_cast<unsigned long>(recorded.samples),
                       csv ? "COLSEP=\"COMMA\" ," : "", line_end);
@@ -182,7 +199,7 @@ void write_cell(const cell& pair, bool csv, bool first, text_file& out)
 void write_row(const recordings& all, uint32_t row, bool csv, text_file& out)
 {
     bool first = true;
-    all.for_each([&](const recording& recorded, const char*) {
+    all.for_each([&](const recording& recorded, const char*, const mutrc_obj_rec&) {
         const uint8_t* value = recorded.values + recorded.sample_size * row;
         for (unsigned i = 0; i < recorded.channels; ++i) {
             cell pair;

@@ -71,6 +71,23 @@ TEST_F(TraceBlocks, SavesThatBeginTogetherEachGetTheirOwnAnswer)
     EXPECT_EQ(wrong.ErrorRecord.Number, 0);
 }
 
+/// The virtual axis and the real one have a recorder in common.
+TEST_F(TraceBlocks, EachColumnNamesItsAxis)
+{
+    MC_KQ_ParTrace_typ trace = par_trace(par_trace_command::start_and_save);
+    trace.Configuration.Save.Reserved = trace_format::csv;
+    mutrc_channel(&channel)[100] = trace.Configuration.Trace.channel;
+    channel[0] = {&virtual_a.head, parid::vax_position};
+    channel[1] = {&b.head, position};
+    channel[2] = {&a.head, position};
+    ASSERT_EQ(execute(trace), 0);
+    const std::string text = plc.files().read("trace.csv");
+    std::vector<std::string> titles;
+    for (size_t at = 0; (at = text.find("TITLE=\"", at)) != std::string::npos; ++at)
+        titles.push_back(text.substr(at + 7, text.find(',', at) - at - 7));
+    EXPECT_EQ(titles, (std::vector<std::string>{"gVirtualA: ParID=412", "gA: ParID=113", "gB: ParID=113"}));
+}
+
 TEST_F(TraceBlocks, ARecordingIsStartedStoppedAndSaved)
 {
     ASSERT_EQ(execute(par_trace(par_trace_command::start, 1)), 0);
