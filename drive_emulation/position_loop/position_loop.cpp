@@ -1,5 +1,6 @@
 #include "position_loop/position_loop.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "controller/stops.h"
@@ -19,6 +20,18 @@ namespace
 
 axis_position& input_set_position(pxc_axis& axis) { return axis.generator.profile.output; }
 
+/// A blocked motor is given far more than its speed, and must not set off with that when it comes free. One that turns slows down
+/// from what it has, also if its amplifier needs more than it should.
+void limit_output_of_blocked_motor(pxc_axis& axis)
+{
+    output_stage& output = axis.output;
+    const move_para& limits = axis.generator.profile.limits;
+    const float turning = 2 * std::fabs(axis.loop.actual_speed);
+    output.servo_output =
+        std::clamp(output.servo_output, -truncate(std::max(limits.v_neg, turning) * output.servo_scale),
+                   truncate(std::max(limits.v_pos, turning) * output.servo_scale));
+}
+
 /// Returns true when the lag error stops the axis.
 bool lag_error_stops(pxc_axis& axis)
 {
@@ -31,6 +44,7 @@ bool lag_error_stops(pxc_axis& axis)
     if (magnitude <= loop.lag_error_stop)
         return false;
     write_error_fifo_r4(axis, error::lag_error_stop, loop.lag_error);
+    limit_output_of_blocked_motor(axis);
     init_emergency_ramp(axis, axis.controller.stop.error_ramp);
     return true;
 }

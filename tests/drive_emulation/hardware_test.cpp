@@ -108,6 +108,28 @@ TEST(Servo, StopsWhenTheLagErrorExceedsItsLimit)
     EXPECT_EQ(drive.drive16.set_value, 0);
 }
 
+/// The controller asks for 50000 units/s. A motor that turns is not jolted; a blocked one may come free.
+TEST(Servo, StopsByLagFromTheSpeedLimitWhenItsMotorIsBlocked)
+{
+    struct Motor
+    {
+        uint16_t places[3];
+        int from_speed;
+    };
+    for (const Motor& motor : {Motor{{1000, 1000, 1001}, 20'000}, Motor{{500, 1000, 1500}, 50'000}}) {
+        HardwareBench drive(servo);
+        drive.write(parid::max_speed_negative, 20'000);
+        switch_servo_on(drive);
+        drive.write(parid::position_gain, 50);
+        for (const uint16_t place : motor.places) {
+            drive.encoder.counter = place;
+            drive.cycle();
+        }
+        drive.cycle();
+        EXPECT_EQ(drive.drive16.set_value, 3906 - motor.from_speed / 2);
+    }
+}
+
 TEST(Supervision, ReportsADeadModuleOnce)
 {
     HardwareBench drive(servo);
