@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "controller/stops.h"
+#include "controller/controller.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "inputs/digital_inputs.h"
@@ -195,7 +195,7 @@ void pxc_cyc_DrvIf(pxc_axis& axis)
     uint16_t failure = 0;
     if (*interface.life_sign == interface.last_life_sign)
         failure = error::drive_module_failed;
-    else if (*interface.drive_ok != 1 && axis.controller.phase == controller_phase::on)
+    else if (*interface.drive_ok != 1 && holds_axis(axis.controller))
         failure = error::drive_not_ok;
     if (failure != 0 && interface.supervised) {
         interface.supervised = false;
@@ -245,7 +245,7 @@ void pxc_cyc_DiDoIf(pxc_axis& axis)
         interface.supervised = false;
         write_error_fifo(axis, error::digital_io_module_failed);
         init_emergency_stop(axis, axis.controller.stop.error_ramp, true);
-    } else if (interface.supervised && interface.variable->drive_ready != 1 && axis.controller.status != 0) {
+    } else if (interface.supervised && interface.variable->drive_ready != 1 && holds_axis(axis.controller)) {
         interface.supervised = false;
         write_error_fifo(axis, error::power_stage_not_ready);
         init_emergency_ramp(axis, axis.controller.stop.error_ramp);

@@ -154,6 +154,33 @@ TEST(Supervision, ReportsADeadModuleOnce)
     EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
 }
 
+TEST(Supervision, AnAmplifierThatFailsIsNamedWheneverItHoldsTheAxis)
+{
+    for (const bool brake_opens : {false, true}) {
+        SCOPED_TRACE(brake_opens ? "while the brake opens" : "during a stop");
+        HardwareBench drive(servo);
+        if (brake_opens) {
+            drive.write(parid::digital_inputs_ignore_limit_switch, 1);
+            drive.write(parid::motor_holding_brake_release_delay, 0.5);
+            drive.write(parid::motor_holding_brake_mode, 77);
+            ASSERT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+            drive.cycle(5);
+            ASSERT_EQ(drive.drive16.brake, 1);
+        } else {
+            switch_servo_on(drive);
+            drive.write(parid::limit_min_time_controller_active_after_stop, 1);
+            drive.write(parid::stop_with_deceleration, 100);
+            drive.cycle();
+        }
+        EXPECT_NE(drive.read(parid::controller_state).u2(), 5);
+        drive.drive16.drive_ok = 0;
+        drive.cycle(3);
+        EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::drive_not_ok);
+        EXPECT_EQ(drive.drive16.brake, 0);
+        EXPECT_EQ(drive.drive16.set_value, 0);
+    }
+}
+
 TEST(Supervision, APowerStageThatDoesNotComeEndsTheSwitchOn)
 {
     struct Case
