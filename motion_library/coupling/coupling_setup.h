@@ -121,6 +121,8 @@ Step begin(Call<Hooks>& call)
             return call.go(claiming_change);
     } else if (!starts_from(kind, call.object().axisState)) {
         return refuse<Hooks>(call, kind.errors.wrong_state);
+    } else if (&call.master() == &call.axis() && call.kept.MasterParIDLatch == 0) {
+        return call.fail(error::master_axis_missing); // the slave would outrun itself, faster and faster
     }
     return enter_stages<Hooks>(call, kind.stages);
 }

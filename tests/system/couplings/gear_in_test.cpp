@@ -314,6 +314,16 @@ TEST_F(GearIn, ARefusedEdgeLeavesTheGearRunningUntilGearOut)
     EXPECT_EQ(out.ErrorID, error::movement_not_allowed);
 }
 
+TEST_F(GearIn, ASlaveIsNotItsOwnMaster)
+{
+    run_at(slave, 1000);
+    gear.Master = slave;
+    raise(gear.Execute);
+    EXPECT_EQ(gear.ErrorID, error::master_axis_missing);
+    plc.run(500ms);
+    EXPECT_NEAR(slave.speed(), 1000, 1);
+}
+
 TEST_F(GearIn, CouplesAgainAfterEveryKindOfEnd)
 {
     const auto expect_error = [&](uint16_t number) {
