@@ -4,6 +4,7 @@
 #include "core/runtime/platform_functions.h"
 #include "core/runtime/platform_modules.h"
 #include "core/state/error_entry.h"
+#include "core/state/logbook_entries.h"
 #include "core/state/object_search.h"
 #include "data_module.h"
 #include "error_numbers.h"
@@ -125,8 +126,13 @@ void read_initpar_mod(global_block& manager)
     }
     for (nc_depl_rec* record = first; record != end; ++record) {
         if (record->object != nullptr && record->init_parameter_module.length != 0 &&
-            record->object->init_par_name[0] == 0)
+            record->object->init_par_name[0] == 0) {
             report(manager, *record->object, {.number = error::init_module_missing});
+            // No drive starts now, so blocks only wait.
+            log_error(log_text("%.*s: no InitParameterModule \"%.*s\"", static_cast<int>(record->name.length),
+                               record->name.text, static_cast<int>(record->init_parameter_module.length),
+                               record->init_parameter_module.text));
+        }
     }
 }
 
