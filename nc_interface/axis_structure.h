@@ -3,6 +3,7 @@
 // The structure of an axis or virtual axis: a variable of the user program, or the manager's own copy.
 // P<n> is the drive parameter that a field is written to or read from; du = drive units. Status fields change in
 // the NC cycle while the user program reads them: single words are consistent, groups are not.
+// While the drive is away, network.initialised is 0, and they keep what it has told last: a speed, too.
 
 #include "error_records.h"
 #include "requests.h"
@@ -204,9 +205,13 @@ struct axis_limits
     int32_t sw_end_pos; ///< P126, positive software end position, du; the start-up may clamp it to 8388607
     int32_t sw_end_neg; ///< P127, negative software end position, du; clamped to -8388608
     uint8_t reserved_416[4];
-    float lag_warning;         ///< P99, lag error that gives a warning, du
-    float lag_stop;            ///< P98, lag error that stops the axis, du
-    float stop_accel;          ///< P635, du/s²
+    float lag_warning; ///< P99, lag error that gives a warning, du
+    /// P98, lag error that stops the axis, du. Until then an emulated drive may run its motor at `pos_gain` times this, also
+    /// beyond the speed limits.
+    float lag_stop;
+    /// P635, du/s²: a slave that its master would accelerate by more is stopped. A master whose motor fails jumps back by
+    /// its lag error in one cycle, so give this a value that the slave can do.
+    float stop_accel;
     float speed_error_stop;    ///< P1150, speed error that stops the axis
     uint32_t speed_error_mode; ///< P1163
 };

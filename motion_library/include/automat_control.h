@@ -4,6 +4,10 @@
 ///
 /// Both blocks with `Enable` halt an automat that runs, whoever has started it, when `Enable` falls and before they show an
 /// error. Commands are rising edges and are served in turn; those that contradict each other give 29256.
+///
+/// A restart goes on from where the slave stands. What it has lost since the halt, it lacks from then on. To have it in its cam
+/// again, let the master stand, move the slave to the position of `MC_KQ_ReadAutPosition`, and then restart. If one of them has
+/// been homed since, only a new start helps.
 #pragma once
 
 #include "automat_data.h"

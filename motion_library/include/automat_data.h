@@ -55,7 +55,10 @@ struct CamAutState_typ
     uint8_t CompMode; ///< one of `compensation_mode`
     float CompMasterDistance;
     float CompSlaveDistance;
-    uint16_t InitialRepetitions; ///< 0 leaves them as they are
+    /// How often the state runs, each time that it is entered, until `automat_event::repetitions_done`; 0 leaves that as it is.
+    uint16_t InitialRepetitions;
+    /// For a state that runs: how often it still does, the present pass included. With 0 it counts anew behind that pass, also
+    /// when only a factor is to change. `MC_KQ_InitAutData` sends it only when it differs from the last one. A start forgets it.
     uint16_t Repetitions;
     float MasterEntryDistance; ///< into the cam; `MC_KQ_InitAutData` takes it only with a compensation
     uint16_t CompLimits; ///< not 0: the following eight limit the compensation, in place of the axis's limits

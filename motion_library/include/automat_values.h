@@ -9,12 +9,15 @@ namespace automat_event
 {
 inline constexpr uint8_t none = 0;
 inline constexpr uint8_t start_position = 10;   ///< the master passes the start position or a later interval
-inline constexpr uint8_t repetitions_done = 11; ///< the state has run as often as it was to
+inline constexpr uint8_t repetitions_done = 11; ///< the state has run `InitialRepetitions` times
 inline constexpr uint8_t state_end = 12;        ///< the master has run through the state
 /// The master has moved back before the start of the state. The next state is entered at its end, so that one has to lead here
 /// again: else a master that trembles displaces all that follows. Without this event, the slave waits at the start.
 inline constexpr uint8_t before_state = 13;
-inline constexpr uint8_t both_next = 15;   ///< the next two events of the state have both occurred
+/// The next two events of the state have both occurred. Each of them also acts by itself, so lead both back to this state. A
+/// signal that has to be kept until a start position comes gets `event_attribute::at_state_end`. Never give that to the start
+/// position: the slave would jump into its cam.
+inline constexpr uint8_t both_next = 15;
 inline constexpr uint8_t parameter_1 = 16; ///< the value of event ParID 1 has changed from 0
 inline constexpr uint8_t parameter_2 = 17;
 inline constexpr uint8_t parameter_3 = 18;
@@ -59,7 +62,9 @@ namespace cam_index
 {
 inline constexpr uint16_t none = 0;
 inline constexpr uint16_t last_loaded = 14;
-inline constexpr uint16_t line = 0xFFFF; ///< master and slave length 1: the state's factors make a gear of it
+/// Master and slave length 1: the state's factors make a gear of it. Choose them so great that the master needs more than a
+/// cycle of the drive for a length, 300 and 200 in place of 3 and 2: else the drive stops the slave with its error 5102.
+inline constexpr uint16_t line = 0xFFFF;
 inline constexpr uint16_t point = 0xFFFE; ///< length 0: the state consists of its compensation
 } // namespace cam_index
 
@@ -67,10 +72,11 @@ inline constexpr uint16_t point = 0xFFFE; ///< length 0: the state consists of i
 namespace compensation_mode
 {
 inline constexpr uint8_t none = 0;
-inline constexpr uint8_t distances = 30;        ///< over the compensation distances, then the cam
-inline constexpr uint8_t with_cams = 31;        ///< the distances include half of the cams on both sides
-inline constexpr uint8_t master_latch = 32;     ///< the master distance counts from a latched position
-inline constexpr uint8_t slave_absolute = 33;   ///< the slave distance is a position
+inline constexpr uint8_t distances = 30;    ///< over the compensation distances, then the cam
+inline constexpr uint8_t with_cams = 31;    ///< the distances include half of the cams on both sides
+inline constexpr uint8_t master_latch = 32; ///< the master distance counts from a latched position
+/// The slave distance is a position of the drive, which counts on over all turns of a periodic slave.
+inline constexpr uint8_t slave_absolute = 33;
 inline constexpr uint8_t slave_latch = 34;      ///< the slave distance counts from a latched position
 inline constexpr uint8_t distances_direct = 35; ///< as `distances`, also out of the middle of a cam
 /// The next three modes only bring the slave to the speed of the cam. The first does so at `CompMaxAccel1`, the second
@@ -112,5 +118,5 @@ inline constexpr uint8_t keep_grid = 1; ///< they run on as since the start
 /// `CamTableID` of the extended cam couplings: 1 to 14 for a cam in the slave's drive, or this.
 namespace cam_table_id
 {
-inline constexpr uint8_t line = 253; ///< a straight line of master and slave length 1
+inline constexpr uint8_t line = 253; ///< a straight line of master and slave length 1, see `cam_index::line`
 } // namespace cam_table_id

@@ -39,9 +39,10 @@ inline constexpr uint16_t coast = 5; ///< the controller goes off at once; not w
 /// Where a text goes and what it looks like. It has up to three parts, each beginning a line: parameter, error, information.
 struct ErrorTextConfig
 {
-    uint16_t Format;     ///< bits of `text_format`
-    uint16_t Columns;    ///< bytes from one line to the next, 4 to `DataLength`
-    uint16_t DataLength; ///< bytes, at least `shortest_error_text_buffer`
+    uint16_t Format;  ///< bits of `text_format`
+    uint16_t Columns; ///< bytes from one line to the next, 4 to `DataLength`
+    /// bytes, at least `shortest_error_text_buffer`. All lines have to fit, else there is no text: 80 columns take 400 bytes at most.
+    uint16_t DataLength;
     uint16_t reserved_6;
     char* DataAddress;
     char DataObjectName[16]; ///< text module of at most 10 characters, or `BUILT_IN_ERROR_TEXTS`

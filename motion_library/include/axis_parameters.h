@@ -27,6 +27,7 @@ inline constexpr uint16_t stop = ncMOVE_STOP;            ///< controller off, no
 /// The values of `ParameterNumber`. Those marked "w" can be written too; those marked "real" do not exist on a virtual axis.
 namespace plcopen_parameter
 {
+/// The last target, or where the axis has come to rest since. It stays while the axis runs at a speed or follows a master.
 inline constexpr int16_t commanded_position = 1;
 inline constexpr int16_t sw_limit_pos = 2;              ///< w, real
 inline constexpr int16_t sw_limit_neg = 3;              ///< w, real

@@ -1,5 +1,6 @@
 /// The standard cam coupling: a slave axis follows a master along a cam that `MC_CamTableSelect` or a download has put into
-/// the slave's drive. The coupling runs in that drive. Positions are in the units of their axis.
+/// the slave's drive. The coupling runs in that drive. Positions are in the units of their axis. In the cam, the speed limit of the
+/// slave's axis does not hold it back: cam and scalings have to suit the fastest master.
 #pragma once
 
 #include "motion_block.h"
@@ -13,7 +14,9 @@ inline constexpr uint8_t relative = 1; ///< from where the axes are
 inline constexpr uint8_t within_cam = 7;
 } // namespace cam_in_start
 
-/// `CamTableID` of `MC_CamIn`: 1 to 14 for a cam in the slave's drive, or a straight line of master and slave length 1.
+/// `CamTableID` of `MC_CamIn`: 1 to 14 for a cam in the slave's drive, or a straight line of master and slave length 1. Choose
+/// scalings so great that the master needs more than a cycle of the drive for a length, 300 and 200 in place of 3 and 2: else
+/// the drive stops the slave with its error 5102.
 namespace cam_in_table
 {
 inline constexpr uint8_t line_once = 254;

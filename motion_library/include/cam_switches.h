@@ -4,7 +4,8 @@
 /// begins anew, with its output FALSE meanwhile. Slots and output numbers are those of `digital_io.h`.
 ///
 /// A window runs from its `FirstOnPosition` up to its `LastOnPosition`; windows stand in ascending order, and the first one
-/// whose `LastOnPosition` is 0 ends them. A track without a window can't be used (29217).
+/// whose `LastOnPosition` is 0 ends them. One across the end of a period of 360 runs from 350 to 370: with one up to 360 and
+/// another from 0, the output is FALSE for a moment between them. A track without a window can't be used (29217).
 ///
 /// When `Enable` falls, and before an error shows, the switch is stopped and its outputs are set to FALSE. Only a drive
 /// that is lost can't be told so: unless it restarts, it goes on switching until the block is enabled again.

@@ -20,8 +20,10 @@ inline constexpr uint16_t all = 7;
 namespace auto_factor_mode
 {
 inline constexpr uint16_t off = 0;
-/// The master factor is chosen so that a pass lasts `AutoFactorTime`. While the master changes its speed a pass may last
-/// longer. For a master that stands `MaxMasterSpeed` counts, so it has to be given.
+/// The master factor is chosen so that a pass lasts `AutoFactorTime`; behind a change of the master's speed it may last longer.
+/// When the master gets faster, though, the pass that has begun, or whose transition has, takes less time: the slave needs room
+/// for that. So does the next one, unless the master is an axis that is told to run at a speed. For a master that stands
+/// `MaxMasterSpeed` counts, so it has to be given.
 inline constexpr uint16_t by_speed = 1;
 } // namespace auto_factor_mode
 
@@ -36,6 +38,9 @@ inline constexpr uint16_t by_speed = 1;
 /// `LeadInMasterDistance` or `MasterInterval` of those, enable the block anew. With transitions every pass begins in its
 /// interval as before; the stretched cam has to stay shorter than the interval then, also with the automatic factor. A master
 /// that runs back takes the slave no further than to the start of its pass.
+///
+/// The periods of the cam are read at `Enable` and at an update. So bring a cam with other periods under another index, and
+/// give an update with that `CamTableID`. Downloaded over the running cam, it moves all later passes out of their intervals.
 ///
 /// On its first use for a slave the block takes four of the eight event writers of that drive channel for good, as each of
 /// the dwell couplings does. A third such use ends with error 29233, and beside `MC_KQ_CamIn` the second.

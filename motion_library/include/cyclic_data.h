@@ -6,7 +6,8 @@
 #include "motion_block.h"
 #include "parameter_types.h"
 
-/// `Mode` of `MC_KQ_InitCyclicRead` and `MC_KQ_CyclicRead`: how often the drive sends the value.
+/// `Mode` of `MC_KQ_InitCyclicRead` and `MC_KQ_CyclicRead`: how often the drive sends the value. The first block that reads a
+/// parameter decides; another mode gives 29305 until the drive restarts.
 namespace cyclic_read_mode
 {
 inline constexpr uint16_t in_turn = 0;     ///< whenever its record of values has its turn

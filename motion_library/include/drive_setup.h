@@ -3,8 +3,8 @@
 ///
 /// The six set-up blocks need a real axis on a real drive that is Disabled. While a function runs the axis shows Homing, and
 /// whatever writes parameters waits. The function goes on when `Execute` falls: only `setup_command::stop` ends it, from any
-/// instance, and the one that started it then shows `CommandAborted`. A function that fails gives 29299, and so does a
-/// start while another one runs. A new edge for `setup_command::start` does nothing while the block's own function runs.
+/// instance, and the one that started it then shows `CommandAborted`. A function that fails gives 29299, and a start while
+/// another one runs gives that or 29238. A new edge for `setup_command::start` does nothing while the block's own function runs.
 ///
 /// Members marked "bits of a REAL" are UDINTs that hold a REAL unconverted: fill and read them with `std::bit_cast`.
 #pragma once

@@ -11,7 +11,7 @@
 /// The state of a drive, as `MC_KQ_ReadDriveStatus` writes it.
 struct DriveStatusData
 {
-    bool Simulation; ///< the drive simulates its motor
+    bool Simulation; ///< the drive simulates its motor; stays FALSE where the deployment wants that
     bool NetworkInitialised;
     bool ReferenceSwitch;
     bool PosHWLimit;
@@ -142,7 +142,7 @@ struct MC_KQ_NetworkInit_typ
 };
 MOTION_BLOCK(MC_KQ_NetworkInit);
 
-/// `Mode` of `MC_KQ_Simulation`.
+/// `Mode` of `MC_KQ_Simulation`. An emulated drive has only the first two.
 namespace simulation_mode
 {
 inline constexpr uint16_t on = ncSWITCH_ON;
@@ -150,7 +150,7 @@ inline constexpr uint16_t off = ncSWITCH_OFF;
 inline constexpr uint16_t read_model = ncREAD;  ///< from the drive into `simulation` of the axis structure
 inline constexpr uint16_t write_model = ncINIT; ///< from the axis structure into the drive
 inline constexpr uint16_t write_model_and_on = ncINIT_AND_SWITCH_ON;
-inline constexpr uint16_t special_on = ncSIMULATION_SPECIAL; ///< not on an emulated drive
+inline constexpr uint16_t special_on = ncSIMULATION_SPECIAL;
 } // namespace simulation_mode
 
 /// Lets the drive of a real axis simulate its motor, or ends that. Except to read the model, the axis must be Disabled.

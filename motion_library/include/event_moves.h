@@ -3,7 +3,8 @@
 /// The axis needs what a move needs (`moves.h`). `Execute` arms the event, also while the axis moves; it stays armed
 /// when `Execute` falls, until another block takes the axis. A new edge arms it anew. Before an error shows, the event
 /// is disarmed and the axis halted. A speed or ramp of 0 stands for a limit only where
-/// `plcopen_parameter::stop_config_mode` says so.
+/// `plcopen_parameter::stop_config_mode` says so. A target, speed or ramp beyond a limit is noticed only at the event: the
+/// block then shows 29215 or 29216, and the axis is in ErrorStop.
 ///
 /// Any value of the drive can be the event: a trigger input, a bit of a drive block, a variable. A comparator of one's own
 /// makes one of a position. To start when the virtual axis of the same drive passes 2000, write these parameters once
@@ -93,8 +94,8 @@ struct MC_KQ_EventMoveAbsolute_typ
 };
 MOTION_BLOCK(MC_KQ_EventMoveAbsolute);
 
-/// Moves by a distance at the event. In the mode `once` and without `DistanceParID`, the distance counts from where the axis
-/// is when the event is armed, or from the target of its movement; else from where it is at the event.
+/// Moves by a distance at the event. During a movement to a position, the distance is added to the target of that. Else it counts
+/// from where the axis is at the event, or when armed in the mode `once` without a `DistanceParID`.
 struct MC_KQ_EventMoveAdditive_typ
 {
     static constexpr auto exported_name = "MC_KQ_EventMoveAdditive";

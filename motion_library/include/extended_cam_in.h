@@ -38,6 +38,13 @@ struct StretchedCam
 /// runs back takes the slave no further than to the start of the cam; in a lead-out, no further than to where that began. The
 /// coupling ends when the master has come forwards again.
 ///
+/// `RestartCoupling` goes on from where the slave stands. What it has lost since the halt, it lacks from then on. To have it in
+/// its cam again, let the master stand, move the slave to the position of `MC_KQ_ReadAutPosition`, and then restart. If one of
+/// them has been homed since, only a new start helps.
+///
+/// The period of the cam is read at `Enable` and at an update: give one after the download of a cam with another master period.
+/// Later starts else lie where periods of the old cam would begin.
+///
 /// Commands count from `Active` on; one that is set before counts as an edge then. A command that does not fit the slave's
 /// state is an error (29238), as is `EndCoupling` for a slave that is not coupled.
 struct MC_KQ_CamIn_typ

@@ -1,5 +1,7 @@
 /// Gears: a slave axis follows a master at a fixed ratio. The coupling runs in the slave's drive, which gets the
 /// master's position in every cycle, also from another drive. Speeds in units/s, accelerations in units/s².
+///
+/// In gear, the speed limit of the slave's axis does not hold it back: the ratio has to suit the fastest master.
 #pragma once
 
 #include "motion_block.h"
@@ -120,7 +122,8 @@ struct MC_GearInPos_typ
     float SlaveSyncPosition;   ///< in, a period at most
     uint8_t SyncMode;          ///< in, one of `sync_mode`; only for a periodic slave
     float MasterStartDistance; ///< in, not negative; with a `MasterParID` in drive units
-    /// in, the slave's highest speed while it catches up; 0 = its limit, if `plcopen_parameter::stop_config_mode` names one
+    /// in, the slave's highest speed while it catches up; 0 = its limit if `plcopen_parameter::stop_config_mode` names one,
+    /// else error 29217
     float Velocity;
     float Acceleration;   ///< in, of the slave while it catches up; 0 as for `Velocity`
     uint16_t MasterParID; ///< in, parameter of the master's drive to follow; 0 = its set position

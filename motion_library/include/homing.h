@@ -3,7 +3,8 @@
 
 #include "motion_block.h"
 
-/// The values of `HomingMode`. Speeds, directions and edges of a search stand in the axis structure.
+/// The values of `HomingMode`. Speeds, directions and edges of a search stand in the axis structure. A speed or acceleration
+/// that is changed there counts after `MC_KQ_InitAxisSubjectPar` with `axis_subject::homing`, or with `as_it_is`.
 namespace home_mode
 {
 inline constexpr uint8_t from_axis_structure = 0; ///< the method that the axis started with
@@ -13,8 +14,9 @@ inline constexpr uint8_t limit_switch = 3;
 inline constexpr uint8_t absolute_encoder = 4; ///< the position is an offset to that of the encoder
 inline constexpr uint8_t reference_pulse = 5;
 inline constexpr uint8_t absolute_encoder_in_range = 6; ///< brings the position between the software ends
-inline constexpr uint8_t set_position = 7;              ///< of periodic axes only, without the drive's homing
-inline constexpr uint8_t reference_switch = 8;          ///< at its edge of one side
+/// Only for periodic axes, and without the drive's homing. On others the block is `Done` and changes nothing.
+inline constexpr uint8_t set_position = 7;
+inline constexpr uint8_t reference_switch = 8; ///< at its edge of one side
 inline constexpr uint8_t distance_coded = 9;
 inline constexpr uint8_t distance_coded_in_range = 10;
 inline constexpr uint8_t restore = 11;  ///< from the record of the user program, see `position_records.h`
@@ -25,13 +27,13 @@ inline constexpr uint8_t block = 14;            ///< against a mechanical stop
 
 /// Homes an axis, or sets or restores its position. The axis is Disabled or in StandStill; a mode that moves it needs
 /// power, and a virtual axis has no search. A new edge during a search is refused: the search goes on, and the axis
-/// stays in Homing until it stands. `MC_Stop` ends a search. On an emulated axis without I/O variables a search is done
-/// at once.
+/// stays in Homing until it stands. `MC_Stop` ends a search. An emulated axis without I/O variables has no switches, so a
+/// search runs on until it is stopped: use `home_mode::direct`.
 ///
 /// A slave would jump along with its master. So an axis that a slave follows is refused with 29207, unless it gets the very
-/// position that it has; `home_mode::set_position` is always allowed, and leaves a coupling that runs as it is. One that waits
-/// for its start position does so in the new period, but for an automat of the user program. A coupling that starts meanwhile
-/// waits for the homing. Slaves that follow the axis by a `MasterParID` are not looked for: uncouple them before.
+/// position that it has; `home_mode::set_position` is allowed then, too, and leaves a coupling that runs as it is. One that
+/// waits for its start position does so in the new period, but for an automat of the user program. A coupling that starts
+/// meanwhile waits for the homing. Slaves that follow the axis by a `MasterParID` are not looked for: uncouple them before.
 struct MC_Home_typ
 {
     static constexpr auto exported_name = "MC_Home";
@@ -69,7 +71,8 @@ struct MC_KQ_HomeDrxEncoder_typ
     static constexpr auto exported_name = "MC_KQ_HomeDrxEncoder";
 
     DRX40AXIS_typ* Axis; ///< in, real axis of the drive
-    uint8_t Encoder;     ///< in, number of the encoder in the drive
+    /// in: 0 = the virtual encoder. Further ones are 2 to 4 on drive types 0 and 1, 1 on types 4 to 12, 2 on an emulated drive.
+    uint8_t Encoder;
     uint8_t reserved_5[3];
     uint8_t HomingMode;       ///< in, `home_mode`: direct, absolute_encoder, reference_pulse or restore
     uint8_t ReadHomingOffset; ///< in, 1 = show the homing offset

@@ -1,9 +1,14 @@
 /// Blocks that move an axis with two buttons. The axis runs while one of them is held; both together count as none.
 ///
-/// The axis needs what a move needs (`moves.h`). `Ready` tells whether a button would start it. Speed and ramps may
-/// change while it runs. Positions are taken when `Enable` rises, and anew with the next button when the axis has been homed
-/// or has got another period or unit. The axis is halted when `Enable` falls and before an error shows; after `CommandAborted`
-/// the block needs a new `Enable`.
+/// The axis needs what a move needs (`moves.h`). `Ready` tells whether its state allows a start, but not whether it is homed.
+/// To jog one that is not, write `software_limit_mode::pass` to `plcopen_parameter::sw_limit_mode` until it is.
+///
+/// Speed and ramps may change while the axis runs. Positions are taken when `Enable` rises, and anew with the next button when
+/// it has been homed or has got another period or unit. It is halted when `Enable` falls and before an error shows; after
+/// `CommandAborted` the block needs a new `Enable`.
+///
+/// At a software end the axis goes into ErrorStop, and the block shows 29226: it needs `MC_Reset` and a new `Enable`.
+/// `MC_KQ_JogLimitPosition` stops there without an error when its positions are the ends.
 #pragma once
 
 #include "kept_period.h"

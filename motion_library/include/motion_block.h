@@ -1,8 +1,8 @@
 /// A function block is a record that the user program declares, and a function of the same name that it calls once a
 /// cycle with the record's address. The record carries the function's name, so that the two can't be mixed up.
 ///
-/// In every record, inputs and outputs are marked; the other members belong to the block. Inputs may change at any time.
-/// Some members only keep their place in the layout, such as the latches of outputs.
+/// In every record, inputs and outputs are marked; the other members belong to the block. Leave the inputs of a command as they
+/// are until the block has answered. Some members only keep their place in the layout, such as the latches of outputs.
 /// The order of the members is that of the controller's data types, natural alignment included.
 ///
 /// A block with `Execute` starts at a rising edge, which may last a single call. It shows `Done`, `CommandAborted` or

@@ -3,7 +3,11 @@
 /// A real axis has to be switched on by `MC_Power`, and homed unless it has a period. A new edge replaces the running
 /// command, and any other move takes the axis over. The movement goes on when `Execute` falls, when a new edge is refused
 /// and when `Axis` changes: only `MC_Halt` and `MC_Stop` end it. A speed or ramp of 0 stands for a limit only where
-/// `plcopen_parameter::stop_config_mode` says so; else an acceleration or deceleration of 0 ends with 29217, so give both.
+/// `plcopen_parameter::stop_config_mode` says so; else an acceleration or deceleration of 0 ends with 29217, so give both. At a
+/// speed of 0 the axis stands and the block stays Busy, without an error.
+///
+/// A target beyond a software end is refused with 29217. An axis that runs at a speed comes to rest at the end, the block shows
+/// 29216, and the axis is in ErrorStop: after `MC_Reset` it can move back.
 #pragma once
 
 #include "motion_block.h"
@@ -195,7 +199,7 @@ struct MC_KQ_MoveAbsoluteTriggStop_typ
     float Acceleration;            ///< in
     float Deceleration;            ///< in
     uint8_t Direction;             ///< in, `move_direction`
-    float TriggerDistance;         ///< in
+    float TriggerDistance;         ///< in, with its sign: negative for a movement backwards
     uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* AxisLatch;
     int32_t DriveTarget;
@@ -237,7 +241,7 @@ struct MC_KQ_MoveAdditiveTriggStop_typ
     float Velocity;                ///< in
     float Acceleration;            ///< in
     float Deceleration;            ///< in
-    float TriggerDistance;         ///< in
+    float TriggerDistance;         ///< in, with its sign: negative for a movement backwards
     uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* AxisLatch;
     int32_t DriveDistance;
@@ -280,7 +284,7 @@ struct MC_KQ_MoveVelocityTriggStop_typ
     float Acceleration;            ///< in
     float Deceleration;            ///< in
     uint8_t Direction;             ///< in, `move_direction`: positive, negative or current
-    float TriggerDistance;         ///< in
+    float TriggerDistance;         ///< in, with its sign: negative for a movement backwards
     uint16_t ErrorID;              ///< out
     DRX40AXIS_typ* AxisLatch;
     float DriveVelocity;

@@ -3,7 +3,8 @@
 ///
 /// All four blocks need only an axis whose drive is up, and take some cycles. A new rising edge of `Execute` begins again
 /// with the new inputs as soon as the drive has answered. What the drive or the manager refuses ends with 29226; the
-/// reason stands in the axis's error list. While the drive sets itself up, reading goes on and writing waits.
+/// reason stands in the axis's error list. While the drive sets itself up, reading goes on and writing waits. A number that no
+/// parameter has ends with 29241, as a wrong `DataType` does; with `any_data_type` the list says that there is none.
 ///
 /// The library does not learn of what is written here: a move block that has sent its speed before does not send it again
 /// after that parameter was changed by its number.
@@ -98,7 +99,8 @@ struct MC_KQ_ReadParIDText_typ
 MOTION_BLOCK(MC_KQ_ReadParIDText);
 
 /// Writes a parameter from a text. For a number, the text has to be that number and nothing else; "1500.0" is good for an
-/// integer. A unit, a decimal comma, a fraction for an integer and a number that the parameter can't hold end with 29226.
+/// integer, and an empty text is 0. A unit, a decimal comma, a fraction for an integer and a number that the parameter can't
+/// hold end with 29226.
 struct MC_KQ_WriteParIDText_typ
 {
     static constexpr auto exported_name = "MC_KQ_WriteParIDText";

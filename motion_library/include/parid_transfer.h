@@ -28,7 +28,8 @@ inline constexpr uint8_t quadratic_damped = 4; ///< overshoots less
 inline constexpr uint8_t highest = 4;          ///< the drive decides which of the modes up to here it has
 } // namespace receive_interpolation
 
-/// Makes a drive send one of its parameters. A channel that another request uses gives 29262, no free one 29227.
+/// Makes a drive send one of its parameters. A channel that another request uses gives 29262, no free one 29227. One that was
+/// asked for by its number, though, can be asked for again in that way: whoever receives it already gets the new parameter then.
 struct MC_KQ_InitSendParID_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitSendParID";

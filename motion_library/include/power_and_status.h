@@ -4,11 +4,14 @@
 #include "motion_block.h"
 
 /// Switches the controller of an axis on while `Enable` is set, and off with a quickstop when it falls. An axis has one
-/// such block: a second one that is not enabled switches it off. A virtual axis moves without it.
+/// such block: a second one that is not enabled switches it off, and the first shows 29209. A virtual axis moves without it.
 ///
 /// While the drive switches off, `Status` stays TRUE, also when `Enable` is set again by then: wait for FALSE before you
-/// switch on again. When the drive refuses to switch on, its reason is in the axis's error list at once, and `Error` comes
-/// after 60 s: give a new `Enable`.
+/// switch on again. When the drive refuses to switch on, its reason is in the axis's error list at once: give a new `Enable`.
+/// After 60 s `Error` comes and the axis goes into ErrorStop: then `MC_Reset` has to come before the new `Enable`.
+///
+/// An axis that has an error when the controller has started, such as that of an I/O module that came up late, waits for
+/// `MC_Reset`. Until then the block stays Busy without an error.
 struct MC_Power_typ
 {
     static constexpr auto exported_name = "MC_Power";
@@ -30,25 +33,27 @@ struct MC_Power_typ
 };
 MOTION_BLOCK(MC_Power);
 
-/// Stops an axis and holds it in Stopping while `Execute` is set; no move starts meanwhile. It is refused on an axis
-/// that is Disabled, under velocity control or held by another `MC_Stop`.
+/// Stops an axis and holds it in Stopping until `Execute` falls or the axis is switched off; no move starts meanwhile. It is
+/// refused on an axis that is Disabled, under velocity control or held by another `MC_Stop` that is still called.
 struct MC_Stop_typ
 {
     static constexpr auto exported_name = "MC_Stop";
 
     DRX40AXIS_typ* Axis; ///< in
-    float Deceleration;  ///< in, units/s²; too small or 0 = the axis's limit
-    uint16_t ErrorID;    ///< out
+    /// in, units/s²; too small or 0 = the axis's limit. A stop that has begun keeps it: only switching the axis off is quicker.
+    float Deceleration;
+    uint16_t ErrorID; ///< out
     DRX40AXIS_typ* AxisLatch;
     uint16_t ErrorNumber;
     float DriveDeceleration;
     uint8_t State;
     uint8_t Token;
-    bool Execute;        ///< in
-    bool Done;           ///< out
-    bool Busy;           ///< out
-    bool CommandAborted; ///< out
-    bool Error;          ///< out
+    bool Execute; ///< in
+    bool Done;    ///< out
+    bool Busy;    ///< out
+    /// out: the axis has been switched off. It is no longer held when it comes on again: that takes a new edge.
+    bool CommandAborted;
+    bool Error; ///< out
     uint8_t ExecuteLatch;
     bool ErrorLatch;
     bool AbortLatch;
@@ -79,8 +84,8 @@ MOTION_BLOCK(MC_Reset);
 /// call counts.
 ///
 /// A factor that would take the running movement beyond its speed limit is refused by the drive: 5026 in the axis's error list.
-/// It then holds from the next movement on. A movement to a target keeps its speed for the way back, too, so it needs room in
-/// both directions.
+/// It then holds from the next movement on, and one that it takes beyond a limit ends with 29217. A movement to a target keeps
+/// its speed for the way back, too, so it needs room in both directions.
 struct MC_SetOverride_typ
 {
     static constexpr auto exported_name = "MC_SetOverride";
@@ -131,8 +136,9 @@ struct MC_ReadStatus_typ
 MOTION_BLOCK(MC_ReadStatus);
 
 /// Shows the position of an axis; inside the period on an axis that has one. It is not `Valid` during a homing and
-/// until the cycle after it. This is the drive's set position: the motor follows it with a lag, which a position that a
-/// touch probe has recorded does not have.
+/// until the cycle after it. It is `Valid` before the first homing, too: `MC_KQ_ReadDriveStatus` tells whether the axis is
+/// homed. This is the drive's set position: the motor follows it with a lag, which a position that a touch probe has
+/// recorded does not have.
 struct MC_ReadActualPosition_typ
 {
     static constexpr auto exported_name = "MC_ReadActualPosition";
@@ -151,7 +157,7 @@ struct MC_ReadActualPosition_typ
 };
 MOTION_BLOCK(MC_ReadActualPosition);
 
-/// Shows the speed of an axis.
+/// Shows the speed of an axis: its set speed, which a blocked motor does not have.
 struct MC_ReadActualVelocity_typ
 {
     static constexpr auto exported_name = "MC_ReadActualVelocity";

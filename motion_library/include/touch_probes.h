@@ -119,6 +119,9 @@ MOTION_BLOCK(MC_AbortTrigger);
 /// are in drive units. The inputs are taken when `Enable` rises, and anew when the axis has been homed or has got another
 /// period or unit: `Valid` is FALSE for some cycles then, and the counts start at 0. Fetching a result takes a few cycles:
 /// marks that come faster are all counted, but only the newest position is shown.
+///
+/// With a window, the next mark is expected forwards. An axis that runs backwards finds no further mark, and none counts as
+/// missed: let its encoder count inverted, or use `probe_flag::without_window`.
 struct MC_KQ_TouchProbe_typ
 {
     static constexpr auto exported_name = "MC_KQ_TouchProbe";

@@ -19,7 +19,7 @@ inline constexpr uint8_t coefficient_c1 = 40; ///< C0 is not used
 /// before every error, the block stops the axis and gives the drive its gains, prediction time and encoder back; the
 /// third filter is left switched off. After a lost connection the library does so when the drive is back. An `Enable` that
 /// comes back during the stop starts the axis again, with the same `Mode`, `Acceleration` and `Deceleration`. An axis whose
-/// drive refuses the stop is switched off.
+/// drive refuses the stop is switched off. When the block is not called for a second, the axis comes to rest and waits for it.
 struct MC_KQ_VelocityControl_typ
 {
     static constexpr auto exported_name = "MC_KQ_VelocityControl";

@@ -13,8 +13,8 @@
 /// it a period, or move `sw_end_pos` and `sw_end_neg` in `parameters`. They reach 100,000 drive units/s and 1,000,000 drive
 /// units/s²; `limits` in `parameters` changes that.
 ///
-/// They have no switches: a homing that searches for one finds it wherever the axis stands. Where places matter, home with
-/// `home_mode::direct`. `tests/support/servo_motor.h` shows an axis with I/O variables and the motor behind them.
+/// They have no switches, so a homing that searches for one never ends: home with `home_mode::direct`.
+/// `tests/support/servo_motor.h` shows an axis with I/O variables and the motor behind them.
 #pragma once
 
 #include <cstdint>
@@ -30,7 +30,7 @@ namespace bench
 struct AxisOptions
 {
     uint16_t node = 0;      ///< of an emulated drive; 0 = one for each axis
-    uint16_t channel = 1;   ///< of the drive, 1 to 3
+    uint16_t channel = 1;   ///< of the drive: 1 to 3 on POWERLINK, an emulated drive has only one
     uint16_t type = ncAXIS; ///< or ncV_AXIS
     /// "OFF", "STANDARD" or "COMPLETE". An axis with I/O variables may be "OFF".
     std::string simulation = "STANDARD";
