@@ -16,6 +16,7 @@
 #include "drive_state.h"
 #include "gears.h"
 #include "homing.h"
+#include "jog.h"
 #include "load_limits.h"
 #include "parameter_lists.h"
 #include "parid_access.h"
@@ -138,6 +139,28 @@ TEST(SharedLocks, TheNextMovementBeginsAtThePositionOfAHoming)
         EXPECT_EQ(machine.axis.status.position, 1244);
     };
     machine.sweep({.one = {home, {.check = moves_on}}, .other = reader});
+}
+
+/// The axis may get new units between any two steps in which a jog begins.
+TEST(SharedLocks, AJogHasTheUnitsOfItsAxis)
+{
+    Machine machine(Drive::emulated);
+    MC_KQ_JogVelocity_typ jog{.Axis = &machine.axis,
+                              .Velocity = 500,
+                              .Acceleration = 100'000,
+                              .Deceleration = 100'000,
+                              .JogPositive = true};
+    MC_KQ_InitModPos_typ units{.Axis = &machine.axis};
+    const auto runs_in_present_units = [&] {
+        const uint32_t present = motion_library::object_of(&machine.axis).modulo.units;
+        EXPECT_TRUE(machine.until([&] { return std::abs(machine.axis.status.speed - 500.F * present) < 1; }))
+            << machine.axis.status.speed << " units/s of the drive, " << present << " make one";
+    };
+    machine.sweep({.one = {jog, {.arrived = [&] { return jog.Jogging; }, .check = runs_in_present_units}},
+                   .other = units,
+                   .winners = Winners::one_or_both,
+                   .refusals = {error::axis_state_not_allowed},
+                   .prepare = [&] { units.Factor = units.Factor == 2 ? 3 : 2; }});
 }
 
 TEST(SharedLocks, APositionThatIsSetIsSeenWhole)

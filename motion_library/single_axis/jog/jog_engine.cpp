@@ -273,7 +273,6 @@ Step start(Jog& jog)
     if (const uint16_t error = check_start(jog))
         return jog.fail(error);
 
-    MovementValues values = drive_values(jog);
     ParameterList list = jog.list();
     if (!list)
         return Step::wait;
@@ -287,6 +286,7 @@ Step start(Jog& jog)
     }
     if (jog.has_limits() && !find_limit(jog))
         return jog.fail(error::input_parameter_invalid);
+    MovementValues values = drive_values(jog);
     if (jog.has_target())
         add_speeds_to_target(list, object, values);
     else
