@@ -72,6 +72,16 @@ struct nc_hw_info
 };
 static_assert(sizeof(nc_hw_info) == 16);
 
+/// Whether the test tool has an object for itself. 0 = it never had.
+namespace exclusive_state
+{
+inline constexpr uint16_t on = 1; ///< the PLCopen state follows the drive
+inline constexpr uint16_t off = 2;
+inline constexpr uint16_t switching = 3;
+inline constexpr uint16_t no_free_copy = 10911;
+inline constexpr uint16_t copy_unknown = 10912;
+} // namespace exclusive_state
+
 /// Commands of the test tool on one object. Objects other than axes use only request, subject, action and result.
 struct nc_test_link
 {
@@ -83,9 +93,7 @@ struct nc_test_link
     int16_t request;  ///< not 0: execute the action; -1 while busy, 0 when done
     uint16_t subject; ///< subject of the action to execute
     uint16_t action;  ///< the action to execute
-    /// 0 in normal operation, 1 on, 2 off, 3 switching, 10911 and 10912 error. 1 = the PLCopen state
-    /// follows the drive.
-    uint16_t exclusive_state;
+    uint16_t exclusive_state;       ///< see exclusive_state
     uint16_t result;                ///< status of the action
     nc_user_head* structure_in_use; ///< the structure itself, or the test tool's copy of it
     uint8_t reserved_20[32];

@@ -214,26 +214,20 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
     take_position(object, axis);
 }
 
-/// `nc_test_link::exclusive_state`: whether the test tool has the axis.
-enum ToolState : uint16_t
-{
-    taken = 1,
-    given_back = 2,
-    switching = 3
-};
-
-bool tool_has(const DRX40AXIS_typ& axis)
+/// While the test tool has the axis, nobody knows with which speeds it leaves the drive. A movement may outlast that.
+void follow_test_tool(McObj& object, const DRX40AXIS_typ& axis)
 {
     const uint16_t state = axis.test_link.exclusive_state;
-    return state == taken || state == switching;
-}
-
-/// Returns whether the test tool has let the axis go while that moved.
-bool moves_for_tool(const McObj& object, const DRX40AXIS_typ& axis)
-{
-    return axis.test_link.exclusive_state == given_back && object.cmdFbId == 0 && object.moveFbId == 0 &&
-           object.axisStateRequest != state_stopping && object.axisState > state_standstill &&
-           object.axisState != state_error_stop;
+    const bool has_axis = state == exclusive_state::on || state == exclusive_state::switching;
+    if (has_axis) {
+        void_shadow(object.shadow);
+        void_shadow(object.startShadow);
+    }
+    const bool left_moving = state == exclusive_state::off && object.cmdFbId == 0 && object.moveFbId == 0 &&
+                             object.axisStateRequest != state_stopping &&
+                             object.axisState > state_standstill && object.axisState != state_error_stop;
+    if (has_axis || left_moving)
+        setAxisState(object);
 }
 
 /// Returns whether the axis has a movement that comes to an end. One at a speed goes on, also when that is 0.
@@ -275,12 +269,8 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         find_position(object, axis);
     if (axis.status.speed != 0)
         object.lastSpeed = axis.status.speed;
-    if (tool_has(axis)) { // nobody knows with which speeds it leaves the drive
-        void_shadow(object.shadow);
-        void_shadow(object.startShadow);
-    }
-    if (tool_has(axis) || moves_for_tool(object, axis))
-        setAxisState(object);
+    if (axis.test_link.exclusive_state != 0)
+        follow_test_tool(object, axis);
     confirm_for_left_block(object);
     end_left_movement(object, axis);
     if (object.commandFailed != 0)

@@ -183,7 +183,7 @@ void start_automatic_commands(const global_block& manager, drive_node& node, uin
 void show_axis_state(const drive_node& node, const nc_object& object)
 {
     DRX40AXIS_typ& axis = axis_structure(object);
-    if (node.library_present || axis.test_link.exclusive_state == 1)
+    if (node.library_present || axis.test_link.exclusive_state == exclusive_state::on)
         set_PLCopen_AxState(axis, *object.axis_record);
 }
 

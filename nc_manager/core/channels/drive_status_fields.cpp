@@ -96,7 +96,7 @@ uint8_t state_of_basis_movement(uint16_t detail)
 /// Without the motion library the state follows the movement.
 uint8_t state_of_movement(const DRX40AXIS_typ& axis)
 {
-    if (axis.test_link.exclusive_state != 1)
+    if (axis.test_link.exclusive_state != exclusive_state::on)
         return plcopen_state::disabled;
     if (axis.status.error)
         return plcopen_state::error;

@@ -58,16 +58,6 @@ inline constexpr int16_t exclusive_on = 1;
 inline constexpr int16_t exclusive_off = 2;
 } // namespace test_command
 
-/// The values of `nc_test_link::exclusive_state`.
-namespace exclusive_state
-{
-inline constexpr uint16_t on = 1;
-inline constexpr uint16_t off = 2;
-inline constexpr uint16_t switching = 3;
-inline constexpr uint16_t no_free_copy = 10911;
-inline constexpr uint16_t copy_unknown = 10912;
-} // namespace exclusive_state
-
 /// `nc_object::pending_switch`: the structure that the NC cycle is to give the object.
 namespace pending_switch
 {
