@@ -271,7 +271,8 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         object.lastSpeed = axis.status.speed;
     if (axis.test_link.exclusive_state != 0)
         follow_test_tool(object, axis);
-    confirm_for_left_block(object);
+    if (has_open_claim(object))
+        confirm_for_left_block(object);
     end_left_movement(object, axis);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);

@@ -123,8 +123,7 @@ void setAxisState(McObj& object)
 
 void confirm_for_left_block(McObj& object)
 {
-    if (!has_open_claim(object) || !has_unseen_movement(object) ||
-        !is_left(object.parArrayLock, longest_pause))
+    if (!has_unseen_movement(object) || !is_left(object.parArrayLock, longest_pause))
         return;
     const uint8_t token = object.moveCounter;
     if (const AxisLock axis(&axis_of(object));
