@@ -1,8 +1,8 @@
 #include "encoder/encoder.h"
 
+#include "encoder/actual_position.h"
 #include "error_numbers.h"
 #include "parameters/error_fifo.h"
-#include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

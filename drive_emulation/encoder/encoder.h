@@ -1,6 +1,6 @@
 #pragma once
 // The two encoders of an emulated axis: scaling, home position, filter. Their counters come from the encoder
-// interfaces (io/) or from the simulation; position_loop/actual_position makes units of them.
+// interfaces (io/) or from the simulation; actual_position makes units of them.
 
 #include <cstdint>
 #include <span>

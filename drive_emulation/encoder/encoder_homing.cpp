@@ -1,9 +1,9 @@
 #include "encoder/encoder_homing.h"
 
 #include "axis_structure.h"
+#include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
-#include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -1,8 +1,8 @@
+#include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "encoder/encoder_homing.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
-#include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "homing/homing.h"
 #include "inputs/digital_inputs.h"
 #include "parameter_ids.h"
-#include "position_loop/actual_position.h"
 #include "set_values/movement_start.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"

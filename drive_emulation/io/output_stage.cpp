@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "brake/holding_brake.h"
+#include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "inputs/digital_inputs.h"
 #include "io/interfaces.h"
-#include "position_loop/actual_position.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

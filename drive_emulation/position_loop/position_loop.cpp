@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "controller/stops.h"
+#include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
-#include "position_loop/actual_position.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 

@@ -28,7 +28,6 @@ KNOWN = {
     ("drive_emulation", "controller", "io"),
     ("drive_emulation", "controller", "position_loop"),
     ("drive_emulation", "controller", "set_values"),
-    ("drive_emulation", "encoder", "position_loop"),
     ("drive_emulation", "homing", "set_values"),
     ("drive_emulation", "position_loop", "set_values"),
 }

@@ -1,4 +1,4 @@
-#include "position_loop/actual_position.h"
+#include "encoder/actual_position.h"
 
 #include "encoder/position_filter.h"
 #include "state/axis_state.h"
