@@ -1,7 +1,6 @@
 #include "brake/holding_brake.h"
 
 #include "actions.h"
-#include "controller/controller.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"

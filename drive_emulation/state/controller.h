@@ -8,6 +8,18 @@
 namespace drive_emulation
 {
 
+/// Which deceleration a stop takes (174, 197, 1193).
+namespace stop_ramp
+{
+inline constexpr uint32_t given = 0;       // by the stop command itself
+inline constexpr uint32_t basis = 10;      // of the basis movements, at full rate at once
+inline constexpr uint32_t basis_jolt = 11; // the same with jolt time
+inline constexpr uint32_t limit = 20;      // limit value, at full rate at once
+inline constexpr uint32_t limit_jolt = 21;
+inline constexpr uint32_t quickstop_jolt = 22;
+inline constexpr uint32_t power_off = 50; // the controller goes off at once
+} // namespace stop_ramp
+
 struct stop_configuration
 {
     uint32_t ramp;
