@@ -3,7 +3,6 @@
 #include "brake/holding_brake.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
-#include "io/interfaces.h"
 #include "parameters/error_fifo.h"
 #include "position_loop/position_loop.h"
 #include "state/axis_state.h"
@@ -19,6 +18,15 @@ void set_enable_output(pxc_axis& axis, uint8_t value)
     pxc_didoif_pv* outputs = axis.interfaces.digital_io.variable;
     if (outputs != nullptr && !axis.simulation.active)
         outputs->enable = value;
+}
+
+/// The interfaces have to work while the controller is on.
+void supervise_interfaces(pxc_axis& axis, bool on)
+{
+    axis.interfaces.drive.supervised = on;
+    axis.interfaces.trigger[0].supervised = on;
+    axis.interfaces.trigger[1].supervised = on;
+    axis.interfaces.digital_io.supervised = on;
 }
 
 void switched_on(pxc_axis& axis)

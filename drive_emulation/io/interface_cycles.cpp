@@ -253,12 +253,4 @@ void pxc_cyc_DiDoIf(pxc_axis& axis)
     std::memcpy(interface.last_life_sign, interface.variable->life_sign, sizeof(interface.last_life_sign));
 }
 
-void supervise_interfaces(pxc_axis& axis, bool on)
-{
-    axis.interfaces.drive.supervised = on;
-    axis.interfaces.trigger[0].supervised = on;
-    axis.interfaces.trigger[1].supervised = on;
-    axis.interfaces.digital_io.supervised = on;
-}
-
 } // namespace drive_emulation

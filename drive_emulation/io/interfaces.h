@@ -33,7 +33,5 @@ int follow_input(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state);
 void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder);
 /// Enters the errors of the encoder's interface into the error list.
 void pxc_error_info_EncIf(pxc_axis& axis, encod_rec& encoder);
-/// Switches the supervision of all interfaces, which runs while the controller is on.
-void supervise_interfaces(pxc_axis& axis, bool on);
 
 } // namespace drive_emulation

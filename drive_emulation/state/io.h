@@ -1,5 +1,5 @@
 #pragma once
-// The ways of an axis to its hardware: the interfaces to I/O modules, and the output stage.
+// The ways of an axis to its hardware: the interfaces to I/O modules, the output stage, and their simulation.
 
 #include <cstdint>
 
@@ -141,6 +141,18 @@ struct output_stage
     int32_t output_delay;   ///< us (64238)
     int32_t rotation;       ///< 1 or -1
     uint32_t rotation_code; ///< 0 or 255 (872)
+};
+
+struct simulation_state
+{
+    bool active;
+    bool only;          ///< the axis has no hardware variable
+    uint32_t permanent; ///< 1 or 2: kind of the permanent simulation, 0 = none
+
+    // The state of the real output, which is given back at the end: the motor has not moved.
+    stepper_position stepper;
+    axis_position set_position;
+    int32_t step_counter;
 };
 
 } // namespace drive_emulation

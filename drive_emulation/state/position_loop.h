@@ -1,9 +1,8 @@
 #pragma once
-// The position loop of an axis, and what it keeps while the axis is simulated.
+// The position loop of an axis.
 
 #include <cstdint>
 
-#include "state/io.h"
 #include "state/parameters.h"
 #include "state/position.h"
 
@@ -63,18 +62,6 @@ struct position_loop
 
     uint32_t position_data_index; ///< 1219
     uint32_t position_data[8];    ///< 999
-};
-
-struct simulation_state
-{
-    bool active;
-    bool only;          ///< the axis has no hardware variable
-    uint32_t permanent; ///< 1 or 2: kind of the permanent simulation, 0 = none
-
-    // The state of the real output, which is given back at the end: the motor has not moved.
-    stepper_position stepper;
-    axis_position set_position;
-    int32_t step_counter;
 };
 
 } // namespace drive_emulation

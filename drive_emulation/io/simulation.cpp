@@ -1,4 +1,4 @@
-#include "position_loop/simulation.h"
+#include "io/simulation.h"
 
 #include "actions.h"
 #include "controller/controller.h"
