@@ -8,6 +8,7 @@
 #include "channels/frame_exchange.h"
 #include "channels/master_positions.h"
 #include "controller/controller.h"
+#include "controller/quickstop_input.h"
 #include "emulation_hardware.h"
 #include "encoder/encoder.h"
 #include "function_blocks/eprom.h"
@@ -172,6 +173,7 @@ void init_pmod_first(pxc_axis& axis)
     init_cycfctlist(axis);
     init_master_channels(axis);
     init_pmod_digio_first(axis);
+    init_quickstop_input(axis);
 }
 
 void init_msg_first(pxc_axis& axis) { init_cyclic_data(axis); }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "brake/holding_brake.h"
+#include "controller/quickstop_input.h"
 #include "controller/stops.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -156,6 +157,8 @@ std::span<const parameter_binding> stop_parameters()
          lreg_wr_stop_conf_ctrl_state},
         {parid::drive_error_ramp, AXIS(controller.stop.error_ramp), lreg_wr_stop_err_decel_ramp},
         {parid::quickstop_ramp, AXIS(controller.stop.quickstop_ramp), lreg_wr_quickstop_decel_ramp},
+        {parid::input_quickstop_enable, AXIS(controller.stop.quickstop_input),
+         pmod_wr_dig_in_quickstop_enable},
         {parid::quickstop_jolt_time, AXIS(controller.stop.quickstop_jolt_time), lreg_wr_quickstop_t_jolt},
         {parid::limit_min_time_controller_active_after_stop, AXIS(controller.stop.end_time),
          lreg_wr_axlim_t_ctrl_stop_end},

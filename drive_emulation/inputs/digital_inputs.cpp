@@ -1,6 +1,5 @@
 #include "inputs/digital_inputs.h"
 
-#include "controller/controller.h"
 #include "error_numbers.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"
@@ -57,42 +56,6 @@ void update_forced_dig_input(pxc_axis& axis)
     force(axis, input_bit::trigger2, inputs.trigger2, &inputs.trigger2_edges);
 }
 
-// --- Quickstop ---
-
-uint32_t quickstop_state(const digital_inputs& inputs)
-{
-    const uint32_t states = inputs.reference_switch | inputs.positive_end | inputs.negative_end |
-                            inputs.trigger1 | inputs.trigger2;
-    return states & inputs.quickstop_enable;
-}
-
-void quickstop_cyc_fct(pxc_axis& axis, void*)
-{
-    digital_inputs& inputs = axis.inputs;
-    const uint32_t now = quickstop_state(inputs);
-    if (now == inputs.quickstop_last)
-        return;
-    inputs.quickstop_last = now;
-    if (now != 0) {
-        init_emergency_stop(axis, axis.controller.stop.quickstop_ramp, true);
-        ctrl_error_set(axis, controller_error::quickstop);
-    } else {
-        ctrl_error_clr(axis, controller_error::quickstop);
-    }
-}
-
-/// Without an input, an active quickstop is released at once.
-void set_quickstop_input(pxc_axis& axis, uint32_t input)
-{
-    axis.inputs.quickstop_enable = input;
-    if (input != 0) {
-        enter_cycsysfct(axis, axis.inputs.quickstop_node, quickstop_cyc_fct, nullptr);
-    } else {
-        quickstop_cyc_fct(axis, nullptr);
-        delete_cycfct_el(axis, axis.inputs.quickstop_node);
-    }
-}
-
 // --- Parameters ---
 
 /// Stores a value with one bit for each input; true when it has others.
@@ -121,23 +84,9 @@ void pmod_wr_dig_in_active_level(pxc_axis& axis, const parid_frame* frame)
     refuse_or_store_bits(axis, frame);
 }
 
-void pmod_wr_dig_in_quickstop_enable(pxc_axis& axis, const parid_frame* frame)
-{
-    const uint32_t input = frame->u4();
-    const bool one_input_or_none = (input & (input - 1)) == 0 && input <= input_bit::trigger2;
-    if (one_input_or_none)
-        set_quickstop_input(axis, input);
-    else
-        write_error_resp(error::value_not_allowed);
-}
-
 } // namespace
 
-void init_pmod_digio_first(pxc_axis& axis)
-{
-    axis.inputs.active_level = all_inputs;
-    set_quickstop_input(axis, input_bit::trigger2);
-}
+void init_pmod_digio_first(pxc_axis& axis) { axis.inputs.active_level = all_inputs; }
 
 void get_trigger_time(pxc_axis& axis, int trigger, int edge, uint32_t time)
 {
@@ -191,7 +140,6 @@ std::span<const parameter_binding> digital_input_parameters()
         {parid::input_force_enable, AXIS(inputs.force_enable), pmod_wr_dig_in_force_enable},
         {parid::input_force, AXIS(inputs.forced_values), pmod_wr_cmd_dig_in_force},
         {parid::input_active_level, AXIS(inputs.active_level), pmod_wr_dig_in_active_level},
-        {parid::input_quickstop_enable, AXIS(inputs.quickstop_enable), pmod_wr_dig_in_quickstop_enable},
         {parid::digital_inputs_status_reference_switch, AXIS(inputs.reference_switch), nullptr},
         {parid::digital_inputs_status_positive_end_switch, AXIS(inputs.positive_end), nullptr},
         {parid::digital_inputs_status_negative_end_switch, AXIS(inputs.negative_end), nullptr},

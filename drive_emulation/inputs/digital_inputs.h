@@ -1,5 +1,5 @@
 #pragma once
-// The five digital inputs of an emulated axis, their levels, forcing and edge times, and the quickstop input.
+// The five digital inputs of an emulated axis, their levels, forcing and edge times.
 
 #include <cstdint>
 #include <span>

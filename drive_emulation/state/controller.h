@@ -36,7 +36,11 @@ struct stop_state
     uint32_t error_ramp;       ///< 197
     uint32_t quickstop_ramp;   ///< 1193
     float quickstop_jolt_time; ///< 1618, s
+    uint32_t quickstop_input;  ///< 583: its input_bit, or 0
     float end_time;            ///< 800, s
+
+    uint32_t quickstop_last; ///< the state of that input
+    cycfct_el quickstop_node;
 
     // The stop in progress
     uint32_t ramp;

@@ -31,9 +31,6 @@ struct digital_inputs
     uint32_t force_enable;
     uint32_t forced_values;
     uint32_t active_level;
-    uint32_t quickstop_enable;
-    uint32_t quickstop_last;
-    cycfct_el quickstop_node;
 };
 
 } // namespace drive_emulation
