@@ -41,6 +41,14 @@ void switched_off(pxc_axis& axis)
     axis.controller.phase = controller_phase::off;
 }
 
+/// An axis that cannot follow its set position stops on the output stage's ramp. All phases share this one function, so the
+/// compiler can put the loop into it.
+[[gnu::noinline]] void control_position(pxc_axis& axis)
+{
+    if (!lreg_cycle_loop_active(axis))
+        init_emergency_ramp(axis, axis.controller.stop.error_ramp);
+}
+
 /// The axis follows its actual position; the output holds.
 void follow_actual_position(pxc_axis& axis)
 {
@@ -59,14 +67,14 @@ void switch_off(pxc_axis& axis)
     else if (axis.controller.stop.output_ramp)
         follow_actual_position(axis);
     else
-        lreg_cycle_loop_active(axis);
+        control_position(axis);
 }
 
 void stop(pxc_axis& axis)
 {
     if (!axis.controller.stop.output_ramp) {
         emergency_stop(axis);
-        lreg_cycle_loop_active(axis);
+        control_position(axis);
         return;
     }
     axis.output.emergency_ramp(axis);
@@ -116,7 +124,7 @@ void switch_on(pxc_axis& axis)
         wait_for_power_stage(axis);
         return;
     }
-    lreg_cycle_loop_active(axis);
+    control_position(axis);
     // A lag error in this very cycle has already started a stop.
     if (axis.controller.phase == controller_phase::switching_on && !wait_brake_off(axis))
         switched_on(axis);
@@ -140,7 +148,7 @@ void pxc_lreg_std_cycle(pxc_axis& axis)
     case controller_phase::switching_off: return switch_off(axis);
     case controller_phase::stopping: return stop(axis);
     case controller_phase::switching_on: return switch_on(axis);
-    case controller_phase::on: return lreg_cycle_loop_active(axis);
+    case controller_phase::on: return control_position(axis);
     }
 }
 

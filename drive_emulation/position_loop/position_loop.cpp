@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "controller/stops.h"
 #include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
@@ -32,7 +31,7 @@ void limit_output_of_blocked_motor(pxc_axis& axis)
                    truncate(std::max(limits.v_pos, turning) * output.servo_scale));
 }
 
-/// Returns true when the lag error stops the axis.
+/// Returns true, and reports it, when the lag error is too large to go on.
 bool lag_error_stops(pxc_axis& axis)
 {
     const position_loop& loop = axis.loop;
@@ -45,7 +44,6 @@ bool lag_error_stops(pxc_axis& axis)
         return false;
     write_error_fifo_r4(axis, error::lag_error_stop, loop.lag_error);
     limit_output_of_blocked_motor(axis);
-    init_emergency_ramp(axis, axis.controller.stop.error_ramp);
     return true;
 }
 
@@ -86,7 +84,7 @@ void init_lreg_first(pxc_axis& axis)
     stop.quickstop_ramp = stop_ramp::limit;
 }
 
-void lreg_cycle_loop_active(pxc_axis& axis)
+bool lreg_cycle_loop_active(pxc_axis& axis)
 {
     position_loop& loop = axis.loop;
     output_stage& output = axis.output;
@@ -98,7 +96,7 @@ void lreg_cycle_loop_active(pxc_axis& axis)
     loop.set_position = positions.delayed;
     loop.lag_error = distance(loop.actual_position, loop.set_position);
     if (lag_error_stops(axis))
-        return; // the output keeps its value, from which the ramp starts in the next cycle
+        return false; // the output keeps its value, from which the ramp starts in the next cycle
 
     output.cycle_distance = distance(output.predicted, positions.predicted);
     output.predicted = positions.predicted;
@@ -107,6 +105,7 @@ void lreg_cycle_loop_active(pxc_axis& axis)
     output.set_position = output.predicted - *output.offset_source;
     advance(output.set_position, output.correction);
     output.write_output(axis);
+    return true;
 }
 
 void copy_act_to_set(pxc_axis& axis)

@@ -15,8 +15,8 @@ namespace drive_emulation
 {
 
 void init_lreg_first(pxc_axis& axis);
-/// Runs one cycle of the closed loop.
-void lreg_cycle_loop_active(pxc_axis& axis);
+/// Runs one cycle of the closed loop. Returns false when the axis cannot follow and has to be stopped.
+bool lreg_cycle_loop_active(pxc_axis& axis);
 /// Lets the axis stand where it is: set position, input set position and output follow the actual position.
 void copy_act_to_set(pxc_axis& axis);
 /// All set positions, those on their way included, take the actual position; the controller starts anew.
