@@ -3,9 +3,9 @@
 #include "actions.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
+#include "movements/movement_run.h"
 #include "parameter_ids.h"
 #include "position_loop/position_loop.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -6,9 +6,9 @@
 #include "controller/quickstop_input.h"
 #include "controller/stops.h"
 #include "error_numbers.h"
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -5,8 +5,10 @@
 
 #include "controller/controller.h"
 #include "error_numbers.h"
-#include "set_values/movement_start.h"
-#include "set_values/set_value_generator.h"
+#include "homing/homing.h"
+#include "movements/movement_run.h"
+#include "parameters/error_fifo.h"
+#include "profile/profile_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -33,7 +35,7 @@ void mark_standing(pxc_axis& axis)
 }
 
 /// Ends the generator's movement; without a command behind it the drive has stopped the axis by itself.
-void end_movement(pxc_axis& axis)
+void interrupt_movement(pxc_axis& axis)
 {
     stop_sgen_movement(axis);
     if (!axis.controller.stop.by_command)
@@ -170,7 +172,7 @@ void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
     case controller_phase::on: break;
     }
     start_profile(axis, ramp, off_afterwards);
-    end_movement(axis);
+    interrupt_movement(axis);
     mark_moving(axis);
     controller.phase = controller_phase::stopping;
 }
@@ -192,7 +194,7 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
         ctrl_state_off(axis);
         axis.loop.lag_error = axis.loop.integral = 0;
         hold_generator(axis);
-        end_movement(axis);
+        interrupt_movement(axis);
         controller.phase =
             axis.simulation.only && !stop.finished ? controller_phase::switching_off : controller_phase::off;
         return;
@@ -201,7 +203,7 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
         return;
     axis.loop.lag_error = axis.loop.integral = 0;
     hold_generator(axis);
-    end_movement(axis);
+    interrupt_movement(axis);
     mark_moving(axis);
     stop.output_ramp = true;
     stop.finished = false;
@@ -210,6 +212,28 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
 }
 
 void init_emergency_reaction(pxc_axis& axis, uint32_t ramp) { init_emergency_stop(axis, ramp, true); }
+
+bool cyclic_check_limit_switch(pxc_axis& axis)
+{
+    const float speed = axis.generator.profile.output_speed;
+    if (axis.generator.ignore_limit_switches)
+        return false;
+    if (speed > epsilon && axis.inputs.positive_end)
+        write_error_fifo(axis, error::positive_limit_switch_reached);
+    else if (speed < -epsilon && axis.inputs.negative_end)
+        write_error_fifo(axis, error::negative_limit_switch_reached);
+    else
+        return false;
+    init_emergency_stop(axis, axis.controller.stop.error_ramp, false);
+    return true;
+}
+
+void stop_sgen_movement(pxc_axis& axis)
+{
+    end_movement(axis, axis.generator.profile, false);
+    axis.generator.profile.event.status = 0;
+    stop_refp(axis);
+}
 
 void emergency_stop(pxc_axis& axis)
 {

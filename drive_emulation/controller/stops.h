@@ -20,6 +20,11 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp);
 /// Stops and switches off.
 void init_emergency_reaction(pxc_axis& axis, uint32_t ramp);
 
+/// Stops the axis with an error when a limit switch closes in the direction of movement. Returns whether it has.
+bool cyclic_check_limit_switch(pxc_axis& axis);
+/// Ends every movement of the set-value generator at once, and with it a homing.
+void stop_sgen_movement(pxc_axis& axis);
+
 /// Runs one cycle of a stop on the profile.
 void emergency_stop(pxc_axis& axis);
 void EmergencyRampSimulate(pxc_axis& axis);

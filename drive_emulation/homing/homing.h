@@ -24,6 +24,8 @@ void exec_v_move_ack(pxc_axis& axis);
 /// Ends homing when it is active.
 void stop_refp(pxc_axis& axis);
 
+/// Starts a homing movement in the direction 1 or -1; 0 stops it.
+void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration);
 /// Moves the axis in a direction with the homing acceleration and notes the speed.
 void move_homing(pxc_axis& axis, int32_t direction, float speed);
 

@@ -8,7 +8,6 @@
 #include "inputs/digital_inputs.h"
 #include "parameters/error_fifo.h"
 #include "position_loop/position_loop.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -236,12 +235,6 @@ void leave_block(pxc_axis& axis)
 }
 
 } // namespace
-
-void move_homing(pxc_axis& axis, int32_t direction, float speed)
-{
-    axis.homing.speed = speed;
-    refp_v_move_rqst(axis, direction, speed, axis.homing.acceleration);
-}
 
 void refp_cyclic_action(pxc_axis& axis, void*)
 {

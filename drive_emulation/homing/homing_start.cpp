@@ -7,9 +7,8 @@
 #include "error_numbers.h"
 #include "homing/homing.h"
 #include "inputs/digital_inputs.h"
+#include "movements/movement_run.h"
 #include "parameter_ids.h"
-#include "set_values/movement_start.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

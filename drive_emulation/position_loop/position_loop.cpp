@@ -6,9 +6,9 @@
 #include "encoder/actual_position.h"
 #include "encoder/encoder.h"
 #include "error_numbers.h"
+#include "movements/position_period.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -200,9 +200,5 @@ void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool in
     encoder.position = position;
     encoder_moved(axis, encoder, position - before);
 }
-
-void force_lag_error() { write_error_resp(error::value_not_allowed); }
-
-void release_lag_error() { write_error_resp(error::value_not_allowed); }
 
 } // namespace drive_emulation

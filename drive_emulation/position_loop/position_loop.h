@@ -26,10 +26,6 @@ void take_actual_position(pxc_axis& axis);
 void lreg_delta_position(pxc_axis& axis, const axis_position& delta);
 void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool into_window);
 
-/// The emulated drive cannot force a lag error: both answer 1002.
-void force_lag_error();
-void release_lag_error();
-
 std::span<const parameter_binding> position_loop_parameters();
 
 } // namespace drive_emulation

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "error_numbers.h"
+#include "movements/movement_run.h"
 #include "parameter_ids.h"
 #include "parameters/block_transfer.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -1,7 +1,7 @@
 #pragma once
 // The profile generator turns a movement command into one set position a cycle. Speeds are kept in units per
 // cycle, accelerations in units per cycle squared; parameters carry units/s and units/s^2.
-// The axis and its virtual axis own one record each and share everything here and in set_values/ that takes a record.
+// The axis and its virtual axis own one record each and share everything here and in movements/ that takes a record.
 
 #include <cstdint>
 

@@ -6,9 +6,10 @@
 #include "cam/automat_cycle.h"
 #include "controller/stops.h"
 #include "error_numbers.h"
+#include "movements/movement_run.h"
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
-#include "set_values/movement_start.h"
 #include "set_values/set_value_generator.h"
 #include "set_values/virtual_axis.h"
 #include "state/axis_state.h"
@@ -191,14 +192,6 @@ void vax1_cam_abortfct(pxc_axis& axis, abort_reason reason)
         stop_at_limits_vax1(axis, false);
     else
         stop_automat(axis.virtual_axis.cam); // as above
-}
-
-void leave_automat(pxc_axis& axis, const spf_rec& record)
-{
-    if (record.owner.virtual_axis)
-        stop_automat(axis.virtual_axis.cam);
-    else
-        axis.generator.cam.status &= ~automat_status::active;
 }
 
 void set_move_para_cam_sgen(pxc_axis& axis)

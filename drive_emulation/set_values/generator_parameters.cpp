@@ -2,10 +2,11 @@
 
 #include "error_numbers.h"
 #include "inputs/digital_inputs.h"
+#include "movements/movement_run.h"
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "profile/profile_generator.h"
 #include "set_values/automat_movement.h"
-#include "set_values/movement_start.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 

@@ -4,10 +4,11 @@
 
 #include "actions.h"
 #include "error_numbers.h"
+#include "movements/movement_run.h"
+#include "movements/movement_start.h"
+#include "movements/position_period.h"
 #include "parameter_ids.h"
 #include "profile/profile_generator.h"
-#include "set_values/movement_start.h"
-#include "set_values/position_period.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 

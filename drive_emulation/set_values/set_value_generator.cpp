@@ -7,14 +7,13 @@
 #include "controller/stops.h"
 #include "drive_status.h"
 #include "error_numbers.h"
-#include "homing/homing.h"
 #include "inputs/digital_inputs.h"
+#include "movements/movement_run.h"
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
 #include "parameters/parameter_sequences.h"
 #include "set_values/automat_movement.h"
-#include "set_values/movement_start.h"
-#include "set_values/position_period.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -32,16 +31,6 @@ namespace basis_move_mode
 constexpr int32_t shorten_only = 1; // a positioning never goes further than its target
 constexpr int32_t always = 2;
 } // namespace basis_move_mode
-
-void state_wait_inpos_fct(pxc_axis& axis)
-{
-    if (axis.generator.in_position_countdown-- > 0)
-        return;
-    spf_rec& record = axis.generator.profile;
-    end_movement(axis, record, is_positioning(record.command));
-    if (axis.general_status & general_status::HOMING_ACTIVE)
-        exec_v_move_ack(axis);
-}
 
 /// Whether the trigger's target lies behind the one that the positioning has.
 bool is_further(const spf_rec& record, int32_t target)
@@ -88,12 +77,6 @@ void state_active_spf_fct(pxc_axis& axis)
         wait_for_position(axis);
 }
 
-void state_active_homing_fct(pxc_axis& axis)
-{
-    if (spf_cycle(axis, axis.generator.profile))
-        wait_for_position(axis);
-}
-
 void state_pctrl_cyc_set_fct(pxc_axis& axis)
 {
     spf_rec& record = axis.generator.profile;
@@ -117,29 +100,6 @@ Failed find_trigger(pxc_axis& axis, int32_t mode, trigger_stop& trigger)
     trigger.stamp_seen = trigger.stamp != nullptr ? *trigger.stamp : 0;
     trigger.distance = generator.trigger_stop_distance;
     return false;
-}
-
-/// Towards one end: the deceleration that a stop needs, when the requested one would not do.
-struct end_approach
-{
-    float speed; ///< towards the end
-    float distance;
-    float deceleration_in_force;
-    float limit; ///< units/s^2
-    uint16_t warning;
-};
-
-float raise_in_front_of_end(const end_approach& end, float deceleration)
-{
-    constexpr float slow = 0.1F; // units/s
-    const float highest = end.limit * pxc.tc_cycle_time * pxc.tc_cycle_time;
-    if (end.speed <= slow * pxc.tc_cycle_time || end.deceleration_in_force <= deceleration + epsilon)
-        return deceleration;
-    const float needed = end.distance > epsilon ? end.speed * end.speed / (2 * end.distance) : highest;
-    if (needed <= deceleration)
-        return deceleration;
-    write_error_resp(end.warning);
-    return std::min(needed, highest);
 }
 
 } // namespace
@@ -175,21 +135,6 @@ void fctlist_sgen_cycle(pxc_axis& axis)
     axis.generator.profile.state_function(axis);
 }
 
-void wait_for_position(pxc_axis& axis)
-{
-    set_value_generator& generator = axis.generator;
-    generator.profile.state = profile_state::waiting_for_position;
-    generator.profile.state_function = state_wait_inpos_fct;
-    generator.in_position_countdown = axis.loop.fifo.delayed.delay + generator.in_position_cycles;
-}
-
-void stop_sgen_movement(pxc_axis& axis)
-{
-    end_movement(axis, axis.generator.profile, false);
-    axis.generator.profile.event.status = 0;
-    stop_refp(axis);
-}
-
 void update_status_cyclic_bits(pxc_axis& axis)
 {
     axis.generator.cyclic_bits = axis.trace.trace_bit | axis.status_bits | axis.controller.status |
@@ -218,22 +163,6 @@ Failed init_nachlauffunktion_f(pxc_axis& axis, uint16_t command, uint32_t flags,
     return false;
 }
 
-void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acceleration)
-{
-    spf_rec& record = axis.generator.profile;
-    const float cycle_speed = speed * pxc.tc_cycle_time;
-    const float cycle_acceleration = acceleration * pxc.tc_cycle_time * pxc.tc_cycle_time;
-    init_spf_filter(record, filter_choice::all);
-    record.commanded_speed = record.commanded_speed_override = static_cast<float>(direction) * cycle_speed;
-    record.max_speed = cycle_speed;
-    record.min_speed = -cycle_speed;
-    set_cycle_accelerations(record, cycle_acceleration, cycle_acceleration);
-    record.move_type = parid::start_homing;
-    record.move_sw_end_mode = sw_end_mode::passes_ends;
-    axis.generator.armed_trigger.stamp = nullptr;
-    begin_movement(axis, record, parid::start_homing, state_active_homing_fct);
-}
-
 void follow_cyclic_set_position(pxc_axis& axis)
 {
     init_spf_filter(axis.generator.profile, filter_choice::none);
@@ -260,67 +189,6 @@ Failed check_start_state(pxc_axis& axis)
         return refuse(error::move_homing_active);
     return axis.loop.encoder->home_status == 0 && axis.generator.profile.sw_end_mode == 0 &&
            refuse(error::move_axis_not_homed);
-}
-
-Failed check_limit_switch(pxc_axis& axis, float direction)
-{
-    if (axis.generator.ignore_limit_switches)
-        return false;
-    if (direction > 0 && axis.inputs.positive_end)
-        return refuse(error::move_positive_limit_switch_closed);
-    return direction < 0 && axis.inputs.negative_end && refuse(error::move_negative_limit_switch_closed);
-}
-
-Failed check_wr_move_active(pxc_axis& axis)
-{
-    return check_move_active(axis) && refuse(error::movement_active);
-}
-
-bool check_move_active(const pxc_axis& axis)
-{
-    return axis.generator.profile.state != profile_state::stopped;
-}
-
-Failed sgen_check_controller_cmd_on(pxc_axis& axis)
-{
-    return (axis.general_status & general_status::HOMING_ACTIVE) != 0 && refuse(error::homing_is_active);
-}
-
-bool cyclic_check_limit_switch(pxc_axis& axis)
-{
-    const float speed = axis.generator.profile.output_speed;
-    if (axis.generator.ignore_limit_switches)
-        return false;
-    if (speed > epsilon && axis.inputs.positive_end)
-        write_error_fifo(axis, error::positive_limit_switch_reached);
-    else if (speed < -epsilon && axis.inputs.negative_end)
-        write_error_fifo(axis, error::negative_limit_switch_reached);
-    else
-        return false;
-    init_emergency_stop(axis, axis.controller.stop.error_ramp, false);
-    return true;
-}
-
-float check_increase_b_sw_end(spf_rec& record, float deceleration, float time)
-{
-    const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
-    const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
-    const float requested =
-        (deceleration >= epsilon && deceleration <= limit ? deceleration : limit) * per_cycle;
-    if (record.sw_end_mode != 0)
-        return requested;
-    const bool at_once = time < pxc.tc_cycle_time;
-    const axis_position& position = at_once ? record.output : record.profile;
-    const float speed = at_once ? record.output_speed : record.profile_speed;
-    if (speed >= 0)
-        return raise_in_front_of_end({speed, far_distance(position, {record.positive_sw_end, 0}),
-                                      record.cycle_sw_end_a_pos, record.limits.a2_pos,
-                                      error::deceleration_increased_positive_sw_end},
-                                     requested);
-    return raise_in_front_of_end({-speed, far_distance({record.negative_sw_end, 0}, position),
-                                  record.cycle_sw_end_a_neg, record.limits.a2_neg,
-                                  error::deceleration_increased_negative_sw_end},
-                                 requested);
 }
 
 move_para& parameter_set(set_value_generator& generator, int32_t index)

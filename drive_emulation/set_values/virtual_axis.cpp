@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "controller/stops.h"
 #include "drive_status.h"
 #include "error_numbers.h"
+#include "movements/movement_run.h"
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "set_values/automat_movement.h"
-#include "set_values/movement_start.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

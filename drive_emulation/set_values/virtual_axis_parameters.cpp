@@ -3,13 +3,11 @@
 #include <cfloat>
 #include <cmath>
 
-#include "controller/stops.h"
 #include "error_numbers.h"
+#include "movements/movement_start.h"
+#include "movements/position_period.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
-#include "set_values/movement_start.h"
-#include "set_values/position_period.h"
-#include "set_values/set_value_generator.h"
 #include "set_values/virtual_axis.h"
 #include "state/axis_state.h"
 

@@ -24,9 +24,6 @@ KNOWN = {
     ("nc_manager", "core/commands", "network/cycle"),
     ("nc_manager", "core/commands", "network/trace"),
     ("nc_manager", "core/startup", "network/web"),
-    ("drive_emulation", "controller", "set_values"),
-    ("drive_emulation", "homing", "set_values"),
-    ("drive_emulation", "position_loop", "set_values"),
 }
 
 

@@ -1,11 +1,11 @@
-#include "set_values/profile_parameters.h"
+#include "movements/profile_parameters.h"
 
 #include "cam/automat_record.h"
 #include "error_numbers.h"
+#include "movements/event_starts.h"
+#include "movements/movement_start.h"
+#include "movements/position_period.h"
 #include "parameter_ids.h"
-#include "set_values/event_starts.h"
-#include "set_values/movement_start.h"
-#include "set_values/position_period.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

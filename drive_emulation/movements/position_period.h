@@ -23,6 +23,7 @@ inline constexpr int32_t within_period = 8;
 void start_modulo_offset(pxc_axis& axis, spf_rec& record);
 /// Finds the offset of the period again after the position has been set anew.
 void reset_modulo_offset(spf_rec& record);
+void sgen_reset_modulo_offset(pxc_axis& axis);
 
 /// Returns the start flags for a target that is given as an absolute position. On an endless axis, one with a period
 /// whose software ends are ignored, it lies the short way across the end of the number range.

@@ -1,12 +1,9 @@
-#include "set_values/movement_start.h"
+#include "movements/movement_start.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "error_numbers.h"
-#include "position_loop/position_loop.h"
-#include "set_values/automat_movement.h"
-#include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -53,6 +50,28 @@ bool accelerations_exceed_limits(const spf_rec& record, float factor)
 bool cannot_stop(float speed, float distance, float cycle_deceleration)
 {
     return distance <= 0 || 2 * distance * cycle_deceleration < speed * speed;
+}
+
+/// Towards one end: the deceleration that a stop needs, when the requested one would not do.
+struct end_approach
+{
+    float speed; ///< towards the end
+    float distance;
+    float deceleration_in_force;
+    float limit; ///< units/s^2
+    uint16_t warning;
+};
+
+float raise_in_front_of_end(const end_approach& end, float deceleration)
+{
+    const float highest = end.limit * pxc.tc_cycle_time * pxc.tc_cycle_time;
+    if (end.speed <= slow * pxc.tc_cycle_time || end.deceleration_in_force <= deceleration + epsilon)
+        return deceleration;
+    const float needed = end.distance > epsilon ? end.speed * end.speed / (2 * end.distance) : highest;
+    if (needed <= deceleration)
+        return deceleration;
+    write_error_resp(end.warning);
+    return std::min(needed, highest);
 }
 
 void apply_speed_override(spf_rec& record, float factor)
@@ -146,6 +165,15 @@ bool check_move_para(const spf_rec& record, bool check_limits)
                                                         ends.neg * record.acceleration_factor);
 }
 
+Failed check_limit_switch(pxc_axis& axis, float direction)
+{
+    if (axis.generator.ignore_limit_switches)
+        return false;
+    if (direction > 0 && axis.inputs.positive_end)
+        return refuse(error::move_positive_limit_switch_closed);
+    return direction < 0 && axis.inputs.negative_end && refuse(error::move_negative_limit_switch_closed);
+}
+
 Failed check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps)
 {
     const float straight_way = far_distance(record.output, target);
@@ -178,6 +206,28 @@ float limit_halt_a2(const spf_rec& record, float deceleration)
     const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
     const float highest = limit / record.acceleration_factor;
     return deceleration >= epsilon && deceleration <= highest ? deceleration : highest;
+}
+
+float check_increase_b_sw_end(spf_rec& record, float deceleration, float time)
+{
+    const float limit = record.output_speed >= 0 ? record.limits.a2_pos : record.limits.a2_neg;
+    const float per_cycle = pxc.tc_cycle_time * pxc.tc_cycle_time;
+    const float requested =
+        (deceleration >= epsilon && deceleration <= limit ? deceleration : limit) * per_cycle;
+    if (record.sw_end_mode != 0)
+        return requested;
+    const bool at_once = time < pxc.tc_cycle_time;
+    const axis_position& position = at_once ? record.output : record.profile;
+    const float speed = at_once ? record.output_speed : record.profile_speed;
+    if (speed >= 0)
+        return raise_in_front_of_end({speed, far_distance(position, {record.positive_sw_end, 0}),
+                                      record.cycle_sw_end_a_pos, record.limits.a2_pos,
+                                      error::deceleration_increased_positive_sw_end},
+                                     requested);
+    return raise_in_front_of_end({-speed, far_distance({record.negative_sw_end, 0}, position),
+                                  record.cycle_sw_end_a_neg, record.limits.a2_neg,
+                                  error::deceleration_increased_negative_sw_end},
+                                 requested);
 }
 
 Failed set_v_override_f(spf_rec& record, uint32_t raw)
@@ -213,7 +263,7 @@ Failed set_a_override_f(spf_rec& record, uint32_t raw)
     return false;
 }
 
-bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags)
+Failed select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags)
 {
     switch (command) {
     case parid::start_absolute_move:
@@ -222,10 +272,8 @@ bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, u
     case parid::start_positive_move: return select_speed(axis, record, command, 1, record.basis.v_pos);
     case parid::start_negative_move: return select_speed(axis, record, command, -1, -record.basis.v_neg);
     case parid::basis_movements_start_cyclic_speed:
-        if (flags & start_flag::force_lag_error) {
-            force_lag_error();
-            return true;
-        }
+        if (flags & start_flag::force_lag_error)
+            return refuse(error::value_not_allowed); // an emulated drive cannot force one
         if (select_speed(axis, record, command, *record.cyclic_speed, 1))
             return true;
         record.speed_source = record.cyclic_speed;
@@ -283,32 +331,6 @@ void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg)
     record.cycle_a1_pos = record.cycle_a2_pos = record.cycle_sw_end_a_pos = a_pos;
     record.cycle_a1_neg = record.cycle_a2_neg = record.cycle_sw_end_a_neg = a_neg;
 }
-
-void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function)
-{
-    if (command != parid::automat_command)
-        leave_automat(axis, record);
-    record.command = command;
-    record.state = profile_state::moving;
-    record.state_function = state_function;
-    record.movement_active = record.owner.moving;
-    record.target_reached = 0;
-    record.event.status = 0;
-    axis.status_bits = (axis.status_bits & ~record.owner.target_reached) | record.owner.moving;
-}
-
-void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached)
-{
-    leave_automat(axis, record);
-    record.state = profile_state::stopped;
-    record.state_function = state_stopped_fct;
-    record.movement_active = 0;
-    record.target_reached = target_reached ? record.owner.target_reached : 0;
-    axis.status_bits &= ~(record.owner.moving | record.owner.target_reached);
-    axis.status_bits |= record.target_reached;
-}
-
-void state_stopped_fct(pxc_axis&) {}
 
 Failed relative_target(const spf_rec& record, int32_t distance, axis_position& target)
 {

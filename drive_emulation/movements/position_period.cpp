@@ -1,7 +1,6 @@
-#include "set_values/position_period.h"
+#include "movements/position_period.h"
 
-#include "set_values/movement_start.h"
-#include "set_values/set_value_generator.h"
+#include "movements/movement_start.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -1,9 +1,9 @@
-#include "set_values/event_starts.h"
+#include "movements/event_starts.h"
 
 #include <bit>
 
+#include "movements/movement_start.h"
 #include "parameter_ids.h"
-#include "set_values/movement_start.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation

@@ -33,15 +33,18 @@ bool check_move_para(const spf_rec& record, bool check_limits);
 /// may lead across the end of the number range.
 Failed check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
 Failed check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
+Failed check_limit_switch(pxc_axis& axis, float direction);
 
 /// Returns the deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
 float limit_halt_a2(const spf_rec& record, float deceleration);
+/// Returns the deceleration of a stop per cycle squared, raised when a software end is near.
+float check_increase_b_sw_end(spf_rec& record, float deceleration, float time);
 
 Failed set_v_override_f(spf_rec& record, uint32_t raw);
 Failed set_a_override_f(spf_rec& record, uint32_t raw);
 
 /// Takes the target, the sources and the move type of a command into the record.
-bool select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
+Failed select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
 /// Lets the profile go to this target and end there.
 void set_target(spf_rec& record, const axis_position& target, bool wraps);
 /// Lets the profile go after this source in every cycle; with `follow` its speed is fed forward.
@@ -52,11 +55,6 @@ void set_move_para(spf_rec& record, const move_para& set, float speed_factor, fl
 void set_move_para_basis_sgen(spf_rec& record);
 /// Stop and homing movements brake and accelerate with one value per direction, in units per cycle squared.
 void set_cycle_accelerations(spf_rec& record, float a_pos, float a_neg);
-
-void begin_movement(pxc_axis& axis, spf_rec& record, uint16_t command, axis_function state_function);
-/// Ends the movement when nothing moves any more; the target may have been reached.
-void end_movement(pxc_axis& axis, spf_rec& record, bool target_reached);
-void state_stopped_fct(pxc_axis& axis);
 
 /// Gives a target counted from the running positioning's target, else from the set position. Returns true when refused.
 Failed relative_target(const spf_rec& record, int32_t distance, axis_position& target);
