@@ -121,6 +121,45 @@ TEST_F(Interrupted, AParameterListByTheNcCycle)
                     });
 }
 
+TEST_F(Interrupted, TheEndOfAMovementListByTheNextList)
+{
+    // Whoever waits for a list fills its header again as soon as it shows the end.
+    par_entry_value entry{.par_id = parid::start_absolute_move};
+    McObjParArray header{};
+    drive.axis().service.data_address = &header;
+    for (const bool answered : {true, false}) {
+        SCOPED_TRACE(answered ? "started" : "not answered in time");
+        steps.interrupt(
+            [&] {
+                drive.status_word &= ~drive_status::MOVING;
+                drive.cycle(3);
+                drive.requests.clear();
+                header = {.length = sizeof entry,
+                          .entries = &entry,
+                          .flagWord = par_list_flag::movement,
+                          .mode = par_list_mode::value};
+                ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted);
+                drive.silent = !answered;
+                drive.cycle(answered ? 1 : drive.node.cyclic_timeout_cycles + 1);
+                ASSERT_EQ(header.done | header.error, 0);
+            },
+            [&] { drive.cycle(); },
+            [&] {
+                if (header.done || header.error || header.processed)
+                    header.flagWord = 0;
+            },
+            [&] {
+                drive.silent = false;
+                drive.act(ncMESSAGE, ncACKNOWLEDGE);
+                expect_rest();
+                ASSERT_EQ(header.done, answered);
+                ASSERT_EQ(header.error, !answered);
+                ASSERT_EQ(drive.requests.back().par_id,
+                          answered ? parid::start_absolute_move : parid::stop_with_deceleration);
+            });
+    }
+}
+
 TEST_F(Interrupted, TheAcknowledgementOfAnErrorByADisplay)
 {
     constexpr nc_err_rec errors[] = {{1, 1001, 0x1111}, {2, 1002, 0x2222}};

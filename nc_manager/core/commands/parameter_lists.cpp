@@ -60,7 +60,6 @@ progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& erro
     McObjParArray* header = channel_of(node, object).user.header;
     if (!header)
         return finished;
-    header->error = 1;
     if (starts_movement(object, *header)) {
         nc_status_block& status = status_of(node, object);
         if (!(status.stop_requested & object.object_bit))
@@ -68,19 +67,21 @@ progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& erro
         status.started |= object.object_bit;
         status.start_pending &= ~object.object_bit;
     }
+    publish(header->error, 1);
     return finished;
 }
 
+/// The caller may fill the header again as soon as it shows a result: nothing is read of it after that.
 progress end_list(drive_node& node, nc_object& object, bool succeeded)
 {
     const user_list& list = channel_of(node, object).user;
     McObjParArray& header = *list.header;
-    publish(header.done, succeeded);
-    header.error = !succeeded;
-    publish(header.processed, list.index); // tells the caller that the list has ended
     if (starts_movement(object, header))
         end_movement(node, object);
     object.command_step = check;
+    publish(header.done, succeeded);
+    publish(header.error, !succeeded);
+    publish(header.processed, list.index);
     return finished;
 }
 
@@ -93,8 +94,8 @@ progress fail_list(drive_node& node, nc_object& object, uint16_t number, uint32_
 /// A stop has come before the movement: its list is dropped without an error.
 progress drop_movement_list(drive_node& node, nc_object& object)
 {
-    channel_of(node, object).user.header->refused = 1;
     object.command_step = check;
+    publish(channel_of(node, object).user.header->refused, 1);
     return finished;
 }
 
@@ -189,10 +190,9 @@ progress execute(drive_node& node, nc_object& object, const list_direction& dire
             return busy;
         if (channel_of(node, object).error.number != 0) {
             write_and_clear_ncobj_cmd_err_rec(node, object);
-            end_list(node, object, false);
             if (starts_movement(object, *list.header) && list.entry == list.last_entry)
                 stop_if_unanswered(node, object);
-            return finished;
+            return end_list(node, object, false);
         }
         if (const uint16_t number = direction.keep(node, object, list))
             return fail_list(node, object, number, list.index);
