@@ -252,6 +252,31 @@ TEST_F(AxisCommands, AStartWithoutAnAnswerGivesWayToAStop)
     }
 }
 
+/// The first command on a drive also brings it the live sign, which waits for the same lock as a stop.
+TEST_F(AxisCommands, AStartWithoutAnAnswerGivesWayToAStopBeforeTheLiveSign)
+{
+    drive.node.in_use = 0;
+    drive.silent = true;
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+    drive.cycle(drive.node.cyclic_timeout_cycles + 5);
+    EXPECT_EQ(axis.movement.detail, movement::stopped_by_event);
+    drive.silent = false;
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids(), (ParIds{parid::stop_with_deceleration, parid::live_sign_time}));
+    drive.cycle(2);
+    EXPECT_EQ(axis.movement.subject, movement::none);
+}
+
+TEST_F(AxisCommands, ALiveSignThatTheDriveRefusesKeepsNoStopAway)
+{
+    drive.node.in_use = 0;
+    drive.refusals[parid::live_sign_time] = {0, 40, 0};
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncSTART), action_status::accepted);
+    drive.cycle(10);
+    EXPECT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+    EXPECT_EQ(axis.message.errors, 1);
+}
+
 TEST_F(AxisCommands, StopsAsTheLibraryDescribesThem)
 {
     struct Case

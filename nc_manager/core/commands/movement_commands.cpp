@@ -278,13 +278,19 @@ void stop_if_unanswered(drive_node& node, nc_object& object)
 {
     nc_axis_record& record = *object.axis_record;
     const bool answered = slot_of(node, object).response_par_id != 0;
-    if (answered || record.stop_lock != 0 || !sem_alloc(object.hprio_lock, manager_of(node).command_locks))
-        return; // who has the lock is about to stop the axis
+    if (answered || record.stop_lock != 0)
+        return; // the library is about to stop the axis
+    // A live sign cannot have been sent yet, since the start had the slot. It comes again after the stop.
+    const bool replaces_live_sign =
+        (object.hprio_flags & command_flag::requested) && object.hprio_state == command_state::live_sign;
+    if (!replaces_live_sign && !sem_alloc(object.hprio_lock, manager_of(node).command_locks))
+        return; // a stop waits there already, of the axis or of a set-up function
     const DRX40AXIS_typ& axis = axis_structure(object);
     record.stop_mode = stop_mode::deceleration;
     record.stop_decel = is_axis(object) ? axis.limits.decel_pos : axis.basis_move.decel_pos;
     begin_stop(node, object, command_state::stop, {ncMOVE_STOP, movement::stopped_by_event});
-    queue_hprio_command(node, object);
+    if (!replaces_live_sign)
+        queue_hprio_command(node, object);
 }
 
 void release_stop(nc_object& object)
@@ -319,7 +325,10 @@ progress hprio_cmd_set_t_nw_ctrl(drive_node& node, nc_object& object)
         write_parameter(node, object, object.hprio_step, parid::live_sign_time, request_data::of(always))) {
     case transfer::waiting: return busy;
     case transfer::done: node.live_sign_pending = 0; break;
-    case transfer::failed: break;
+    case transfer::failed:
+        // Only without an answer is it sent again: else it would keep the lock from every stop.
+        node.live_sign_pending = slot_of(node, object).response_par_id == 0;
+        break;
     }
     return finished;
 }
