@@ -52,7 +52,7 @@ void Clock::set_reading_cost(const std::string& task, Usec cost)
 
 PlkBus& Controller::bus(const std::string& interface_name, Usec cycle)
 {
-    PlkBus& bus = stores().powerlink.add_bus(interface_name, uint32_t(cycle.count()));
+    PlkBus& bus = powerlink::driver().add_bus(interface_name, uint32_t(cycle.count()));
     task_classes.serve_buses();
     return bus;
 }
@@ -67,10 +67,11 @@ Controller::Controller(Settings settings) : settings_(std::move(settings))
     Steering::reset();
     restore_symbols();
     renew_stores();
+    powerlink::renew_driver();
     renew_network(settings_.host_network, settings_.port_offset);
     platform::framework().renew();
     if (!settings_.network_time)
-        stores().powerlink.refused_actions[pl_action::get_task_class_information] = status::not_implemented;
+        powerlink::driver().refused_actions[pl_action::get_task_class_information] = status::not_implemented;
     kernel.begin();
     task_classes = TaskClasses();
     for (const auto& [task_class, cycle] : settings_.cycles) {

@@ -11,10 +11,11 @@
 #pragma once
 
 #include "framework/framework.h"
+#include "powerlink/driver.h"
 #include "runtime/clock.h"
-#include "runtime/cycles.h"
 #include "runtime/network.h"
 #include "runtime/stores.h"
+#include "task_classes/cycles.h"
 
 #include <chrono>
 #include <functional>

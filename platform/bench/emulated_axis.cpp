@@ -134,7 +134,7 @@ DRX40AXIS_typ& add_axis(Controller& controller, const std::string& name, int num
             {.name = module, .nc_type = type, .version = manager_version, .sections = {{2, data}}});
     };
     add(configuration_name, data_module_type::configuration,
-        configuration(platform::stores().powerlink.buses()));
+        configuration(platform::powerlink::driver().buses()));
     add(module_name("map", number), data_module_type::deployment,
         deployment(name, options, place, start_module));
     add(start_module, data_module_type::init_parameters, start_parameters(options));

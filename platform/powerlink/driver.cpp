@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "runtime/stores.h"
+#include "runtime/clock.h"
 
 namespace platform::powerlink
 {
@@ -25,6 +25,12 @@ bool scan(const std::string& text, const char* form, Numbers*... numbers)
     return std::sscanf(text.c_str(), whole_form.c_str(), numbers..., &end) ==
                static_cast<int>(sizeof...(numbers)) &&
            end == static_cast<int>(text.size());
+}
+
+std::unique_ptr<Driver>& current()
+{
+    static std::unique_ptr<Driver> instance = std::make_unique<Driver>();
+    return instance;
 }
 
 } // namespace
@@ -181,13 +187,8 @@ void Driver::run_bus_cycle(uint64_t now)
             bus->run_cycle(now);
 }
 
-void copy_inputs(uint32_t task_class, uint64_t cycle_start)
-{
-    stores().powerlink.copy_inputs(task_class, cycle_start);
-}
-void copy_outputs(uint32_t task_class) { stores().powerlink.copy_outputs(task_class); }
-uint64_t next_bus_cycle() { return stores().powerlink.next_bus_cycle(); }
-void run_bus_cycle(uint64_t now) { stores().powerlink.run_bus_cycle(now); }
-void end_data_points() { stores().powerlink.end_data_points(); }
+Driver& driver() { return *current(); }
+
+void renew_driver() { current() = std::make_unique<Driver>(); }
 
 } // namespace platform::powerlink

@@ -64,11 +64,16 @@ public:
     /// Answers of plAction that a test wants: code → status.
     std::map<uint32_t, Status> refused_actions;
 
-    // For the scheduler, see below.
+    // For the task classes. Times are microseconds of the run.
+
+    /// Before and after the programs of a cycle.
     void copy_inputs(uint32_t task_class, uint64_t cycle_start);
     void copy_outputs(uint32_t task_class);
+    /// Returns the next due cycle of a bus, UINT64_MAX when there is none.
     uint64_t next_bus_cycle() const;
+    /// All buses whose cycle is due; comes before the task classes of the same moment.
     void run_bus_cycle(uint64_t now);
+    /// When the task classes stop.
     void end_data_points() { data_points_.clear(); }
 
 private:
@@ -81,16 +86,10 @@ private:
     uint32_t last_handle_ = 0;
 };
 
-// For the scheduler. Times are microseconds of the run.
+/// Returns the driver of the controller. Like the stores, it outlives a restart of the modules.
+Driver& driver();
 
-/// Before and after the programs of a cycle.
-void copy_inputs(uint32_t task_class, uint64_t cycle_start);
-void copy_outputs(uint32_t task_class);
-/// Returns the next due cycle of a bus, UINT64_MAX when there is none.
-uint64_t next_bus_cycle();
-/// All buses whose cycle is due; comes before the task classes of the same moment.
-void run_bus_cycle(uint64_t now);
-/// When the task classes stop.
-void end_data_points();
+/// For a new controller, which has no buses yet.
+void renew_driver();
 
 } // namespace platform::powerlink

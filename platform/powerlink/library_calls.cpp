@@ -3,8 +3,8 @@
 
 #include <cstring>
 
+#include "powerlink/driver.h"
 #include "runtime/platform_call.h"
-#include "runtime/stores.h"
 #include "task_classes.h"
 
 using namespace platform;
@@ -15,8 +15,6 @@ namespace
 
 constexpr uint32_t wrong_ident = 0xFFFF;
 constexpr uint32_t request_outstanding = 0x200;
-
-Driver& driver() { return stores().powerlink; }
 
 Status get_ident(const Target*, NameQuestion& request)
 {

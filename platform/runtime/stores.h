@@ -2,7 +2,6 @@
 /// each new controller.
 #pragma once
 
-#include "powerlink/driver.h"
 #include "runtime/event_records.h"
 #include "runtime/file_devices.h"
 #include "runtime/logbook_entries.h"
@@ -19,7 +18,6 @@ struct Stores
     Logbook logbook;
     EventLogs event_logs;
     FileDevices files;
-    powerlink::Driver powerlink;
 
     /// Complains about what modules have damaged or left attached. To be called when they have ended.
     void check();

@@ -16,6 +16,7 @@ MODULES = {
     "component_base": 1,
     "view_server": 1,
     "com_library": 1,
+    "platform": 1,
 }
 
 # Pairs of folders that need each other. Whoever parts one takes its line out.

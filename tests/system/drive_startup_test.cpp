@@ -163,7 +163,7 @@ TEST_F(DriveStartup, StationThatTheNetworkDoesNotHaveIsReported)
 {
     add_drive(3);
     auto& axis = powerlink_axis(plc, "gNowhere", bus, 9);
-    platform::stores().powerlink.refused_actions[platform::pl_action::get_pdo_information] =
+    platform::powerlink::driver().refused_actions[platform::pl_action::get_pdo_information] =
         platform::status::not_implemented; // else the layout of its frames is missed before
     ASSERT_TRUE(start());
     EXPECT_EQ(axes[0]->network.phase, 90);
@@ -291,7 +291,7 @@ TEST_F(DriveStartup, CycleTimeModeIsForDrivesThatHaveIt)
 std::vector<std::string> data_points()
 {
     std::vector<std::string> all;
-    for (const auto& point : platform::stores().powerlink.data_points())
+    for (const auto& point : platform::powerlink::driver().data_points())
         if (const size_t node = point.name.find("1.3."); node != std::string::npos)
             all.push_back(point.name[1] + point.name.substr(node + 4) + " " +
                           std::to_string(point.task_class));

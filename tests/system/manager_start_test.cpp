@@ -10,11 +10,11 @@
 #include "nc_interface_calls.h"
 #include "nc_object.h"
 #include "requests.h"
-#include "runtime/cycles.h"
 #include "runtime/memory_blocks.h"
 #include "selectors.h"
 #include "support/drive_network.h"
 #include "support/network_trace_reader.h"
+#include "task_classes/cycles.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -22,7 +22,7 @@ namespace powerlink = platform::powerlink;
 
 bench::PlkBus& bus_of(bench::Controller& plc, const Pace& pace)
 {
-    const auto& buses = platform::stores().powerlink.buses();
+    const auto& buses = platform::powerlink::driver().buses();
     return buses.empty() ? plc.bus("IF1", pace.cycle) : *buses.front();
 }
 

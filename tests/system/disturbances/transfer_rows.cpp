@@ -81,7 +81,7 @@ TEST(Disturbed, ReceiveChannels)
         {.inputs = {.Mode = 1, .DeviceName = "Encoder", .DataPoint = {"Position"}},
          .drives = Drives::simulated,
          .set_up = [](Machine&) {
-             platform::stores().powerlink.find_bus("IF1")->channels[{"Encoder", "Position"}] = {.node = 9};
+             platform::powerlink::driver().find_bus("IF1")->channels[{"Encoder", "Position"}] = {.node = 9};
          }});
 }
 

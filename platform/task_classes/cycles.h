@@ -3,7 +3,7 @@
 /// output data points.
 #pragma once
 
-#include "scheduler.h"
+#include "runtime/scheduler.h"
 
 #include <functional>
 #include <memory>

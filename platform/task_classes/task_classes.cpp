@@ -2,8 +2,8 @@
 
 #include "task_classes.h"
 
-#include "cycles.h"
-#include "platform_call.h"
+#include "runtime/platform_call.h"
+#include "task_classes/cycles.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
-#include "cycles.h"
+#include "task_classes/cycles.h"
 
-#include "complaints.h"
 #include "powerlink/driver.h"
+#include "runtime/complaints.h"
 
 #include <algorithm>
 #include <exception>
@@ -68,7 +68,7 @@ void TaskClasses::stop()
             complain("task class %d does not end its cycle", int(&ending - classes_));
         kernel.delete_task(*kernel.find<Task>(std::exchange(ending.task, 0)));
     }
-    powerlink::end_data_points();
+    powerlink::driver().end_data_points();
 }
 
 // ---- cycles
@@ -98,12 +98,12 @@ void TaskClasses::run_class(void* argument)
 void TaskClasses::run_cycle(int number, uint64_t start)
 {
     Class& running = classes_[number];
-    powerlink::copy_inputs(uint32_t(number), start);
+    powerlink::driver().copy_inputs(uint32_t(number), start);
     run_stage(running, Stage::early);
     run_stage(running, Stage::dynamic);
     set_events(number);
     run_stage(running, Stage::user);
-    powerlink::copy_outputs(uint32_t(number));
+    powerlink::driver().copy_outputs(uint32_t(number));
 }
 
 void TaskClasses::run_stage(Class& running, Stage stage)
@@ -141,11 +141,11 @@ void TaskClasses::serve_buses()
 void TaskClasses::run_buses(void*)
 {
     Task& task = kernel.current();
-    for (uint64_t due; (due = powerlink::next_bus_cycle()) != never;) {
+    for (uint64_t due; (due = powerlink::driver().next_bus_cycle()) != never;) {
         if (kernel.now() < due)
             kernel.wait(WaitFor::cycle, nullptr, due);
         kernel.begin_cycle(task);
-        powerlink::run_bus_cycle(kernel.now());
+        powerlink::driver().run_bus_cycle(kernel.now());
         kernel.end_cycle(task);
     }
     task_classes.bus_task_ = 0;
