@@ -19,14 +19,6 @@ MODULES = {
     "platform": 1,
 }
 
-# Pairs of folders that need each other. Whoever parts one takes its line out.
-KNOWN = {
-    ("nc_manager", "core/channels", "core/commands"),
-    ("nc_manager", "core/commands", "network/cycle"),
-    ("nc_manager", "core/commands", "network/trace"),
-    ("nc_manager", "core/startup", "network/web"),
-}
-
 
 def included_folders(module, depth):
     """Gives for each folder of the module those that its files include."""
@@ -48,18 +40,6 @@ class FolderFloors(unittest.TestCase):
             with self.subTest(module=module):
                 included = included_folders(module, depth)
                 self.assertGreater(len(included), 1)
-                pairs = {
-                    (module, one, other)
-                    for one in included
-                    for other in included[one]
-                    if one < other and one in included.get(other, ())
-                }
-                known = {pair for pair in KNOWN if pair[0] == module}
-                self.assertEqual(pairs - known, set(), "These folders include each other")
-                self.assertEqual(known - pairs, set(), "These are no such pairs any more")
-                for _, one, other in known:
-                    included[one].discard(other)
-                    included[other].discard(one)
                 try:
                     TopologicalSorter(included).prepare()
                 except CycleError as error:

@@ -4,8 +4,8 @@
 
 #include "bench/controller.h"
 #include "core/actions/action_dispatcher.h"
-#include "core/channels/channel_processing.h"
 #include "core/commands/command_step.h"
+#include "core/cyclic/channel_processing.h"
 #include "core/startup/block_layout.h"
 #include "core/startup/object_binding.h"
 #include "drive_status.h"

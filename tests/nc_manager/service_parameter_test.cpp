@@ -1,4 +1,5 @@
 #include "core/channels/parameter_types.h"
+#include "core/commands/command_queue.h"
 #include "core/commands/command_reset.h"
 #include "error_numbers.h"
 #include "managed_drive.h"

@@ -1,8 +1,8 @@
 #include "core/actions/action_dispatcher.h"
 
 #include "core/actions/action_call.h"
-#include "core/channels/channel_processing.h"
 #include "core/channels/parameter_types.h"
+#include "core/commands/command_queue.h"
 #include "core/commands/commands.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/error_entry.h"

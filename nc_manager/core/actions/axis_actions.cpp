@@ -3,7 +3,6 @@
 
 #include "core/actions/action_call.h"
 #include "core/actions/action_dispatcher.h"
-#include "core/channels/channel_processing.h"
 #include "core/commands/axis_parameters.h"
 #include "core/commands/command_reset.h"
 #include "core/commands/commands.h"

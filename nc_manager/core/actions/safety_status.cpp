@@ -1,7 +1,8 @@
 // Data that the safety controller exchanges with the safety functions of a drive, unpacked for the user program.
 
+#include "actions.h"
 #include "core/actions/action_dispatcher.h"
-#include "core/commands/command_step.h"
+#include "core/state/object_parts.h"
 #include "core/state/object_search.h"
 
 #include <cstring>

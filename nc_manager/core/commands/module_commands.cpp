@@ -1,7 +1,5 @@
 #include "core/commands/module_commands.h"
 
-#include "core/channels/channel_processing.h"
-#include "core/commands/cam_transfer.h"
 #include "core/commands/command_step.h"
 #include "core/commands/idle_job_step.h"
 #include "core/commands/setup_parameters.h"
@@ -10,7 +8,7 @@
 #include "core/state/locks.h"
 #include "core/state/record_ring.h"
 #include "error_numbers.h"
-#include "network/trace/recorder.h"
+#include "network/cycle/cam_transfer.h"
 
 namespace nc_manager
 {
@@ -30,6 +28,13 @@ void release(uint8_t& lock, uint8_t& flags, uint8_t& step)
 }
 
 // --- urgent commands: transfers and saving of set-up results
+
+/// The module object may take the next transfer.
+void release_hprio_block(nc_object& object)
+{
+    command_of(object).hprio_requester = &object;
+    release(object.hprio_lock, object.hprio_flags, object.hprio_step);
+}
 
 void mark_failed_transfer(nc_transfer& transfer)
 {
@@ -93,7 +98,8 @@ void run_hprio_command(global_block& manager, drive_node& node, nc_object& objec
     const nc_transfer* transfer = command_of(object).transfer;
     if (object.hprio_state == module_state::transfer_block && transfer &&
         transfer->kind == transfer_kind::block_download && transfer->parallel) {
-        transfer_cam_parallel(manager, node, object);
+        if (!transfer_cam_parallel(manager, node, object))
+            release_hprio_block(object);
         return;
     }
     if (object.hprio_step == idle_step::to_post)
@@ -131,7 +137,7 @@ void mark_upload_failed(nc_object& object, uint16_t error_number)
             buffer[1] = empty;
         }
     }
-    end_reading(object); // lists that read data blocks wait for it
+    channel_of(node_of(object), object).trace_reading = 0; // lists that read data blocks wait for it
 }
 
 void finish_command(nc_object& object)
@@ -270,13 +276,6 @@ void end_setup_save(nc_axis_record& record)
     record.setup_save_running = 0;
     record.identification_running = 0;
     record.setup_structure = nullptr;
-}
-
-void release_hprio_block(nc_object& object)
-{
-    module_command& command = command_of(object);
-    command.hprio_requester = &object;
-    release(object.hprio_lock, object.hprio_flags, object.hprio_step);
 }
 
 void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& node, nc_object& object)

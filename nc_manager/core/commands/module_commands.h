@@ -53,16 +53,10 @@ void transfer_hprio_mod_cmd_to_nc_idle_task(global_block& manager, drive_node& n
 /// Lets the axis start set-up functions and save results again.
 void end_setup_save(nc_axis_record& record);
 
-/// Ends the urgent command: the module object may take the next transfer.
-void release_hprio_block(nc_object& object);
-
 /// Starts a normal command of a module or trace object, which the idle task does. Returns false when another one runs.
 bool start_command(const global_block& manager, nc_object& object, uint16_t state);
 
 /// Keeps the channel's frames from starting or triggering its recorder any longer.
 void clear_trace_bits(parameter_slot& slot);
-
-/// Runs one cycle of the multi-axis traces.
-void mutrc_command_execute(global_block& manager);
 
 } // namespace nc_manager

@@ -1,6 +1,6 @@
 // Starting and stopping movements.
 
-#include "core/channels/channel_processing.h"
+#include "core/commands/command_queue.h"
 #include "core/commands/commands.h"
 #include "core/commands/setup_parameters.h"
 #include "core/state/locks.h"

@@ -2,9 +2,9 @@
 // this way: the entry that starts the movement is the last one of the list.
 
 #include "core/commands/parameter_lists.h"
+#include "core/channels/list_entry.h"
 #include "core/channels/parameter_types.h"
 #include "core/commands/commands.h"
-#include "core/commands/list_entry.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
 #include "network/cycle/network_cycle.h"

@@ -1,11 +1,9 @@
 #include "core/cyclic/cycle_hook.h"
 
-#include "core/channels/channel_processing.h"
 #include "core/channels/net_phase.h"
-#include "core/channels/node_reinitialisation.h"
-#include "core/commands/cam_transfer.h"
 #include "core/commands/command_reset.h"
-#include "core/commands/module_commands.h"
+#include "core/cyclic/channel_processing.h"
+#include "core/cyclic/node_reinitialisation.h"
 #include "core/runtime/task_installation.h"
 #include "core/state/clocks.h"
 #include "core/state/error_entry.h"
@@ -15,10 +13,12 @@
 #include "core/state/user_log.h"
 #include "core/test_link/test_link.h"
 #include "error_numbers.h"
+#include "network/cycle/cam_transfer.h"
 #include "network/cycle/network_cycle.h"
 #include "network/drive_access/node_errors.h"
 #include "network/drive_startup/drive_startup.h"
 #include "network/interfaces/coupling_copy.h"
+#include "network/trace/multi_axis_trace.h"
 
 namespace nc_manager
 {

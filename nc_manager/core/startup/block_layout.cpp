@@ -2,11 +2,11 @@
 
 #include "core/actions/action_dispatcher.h"
 #include "core/channels/parameter_types.h"
-#include "core/commands/command_step.h"
 #include "core/startup/object_binding.h"
 #include "core/startup/simulation_setup.h"
 #include "core/startup/start_settings.h"
 #include "core/startup/trace_image.h"
+#include "core/state/object_parts.h"
 #include "core/state/record_ring.h"
 #include "module_object.h"
 #include "network/trace/multi_axis_trace.h"

@@ -1,9 +1,9 @@
 #include "core/startup/object_binding.h"
 
-#include "core/commands/command_step.h"
 #include "core/startup/simulation_setup.h"
 #include "core/startup/start_settings.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/object_parts.h"
 #include "core/state/record_ring.h"
 #include "core/xml/counted_text.h"
 #include "data_module.h"
@@ -158,34 +158,6 @@ Failed search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t obje
     }
     record = nullptr;
     return true;
-}
-
-void init_object(nc_object& object, drive_node& node, uint16_t object_type, uint16_t channel)
-{
-    object.self = &object;
-    object.kind = nc_object_kind::nc;
-    object.object_type = object_type;
-    object.channel = channel;
-    object.module = &node;
-    object.action_table = node.action_table;
-    nc_fifo_init(object.error_fifo.ring, sizeof(nc_err_entry), std::size(object.error_fifo.entry));
-}
-
-void bind_user_structure(nc_object& object, nc_user_head& head, uint16_t size, nc_err_summary& message)
-{
-    const nc_module& node = *object.module;
-    object.user_structure = &head;
-    object.user_structure_size = size;
-    object.message_part = &message;
-    head.nc_object = &object;
-    head.size = size;
-    head.manager_version = node.mc_nc_list->manager_version;
-    head.interface_type = static_cast<uint16_t>(node.network_kind - ncalloc_network_kind);
-    head.interface_index = node.interface_index;
-    head.node = node.node;
-    head.object_type = object.object_type;
-    head.channel = object.channel;
-    message.lines = 1; // 0 would mean that a text is being written
 }
 
 void bind_objects(global_block& manager, drive_node& node, block_cursor& cursor)

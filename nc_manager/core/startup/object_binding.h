@@ -15,11 +15,6 @@ inline constexpr uint16_t objects_per_node = 9;
 /// user program, or a piece of the block.
 void bind_objects(global_block& manager, drive_node& node, block_cursor& cursor);
 
-void init_object(nc_object& object, drive_node& node, uint16_t object_type, uint16_t channel);
-
-/// Fills the head of a user structure and links it with its object.
-void bind_user_structure(nc_object& object, nc_user_head& head, uint16_t size, nc_err_summary& message);
-
 /// Finds the next deployment record of this type from `position` on. Returns true when there is none.
 Failed search_next_ncobj_typ_depl_rec(const global_block& manager, uint16_t object_type, uint16_t& position,
                                       nc_depl_rec*& record);

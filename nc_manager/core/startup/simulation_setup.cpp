@@ -1,9 +1,9 @@
 #include "core/startup/simulation_setup.h"
 
-#include "core/commands/command_step.h"
 #include "core/runtime/platform_functions.h"
 #include "core/startup/block_layout.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/object_parts.h"
 #include "error_numbers.h"
 
 namespace nc_manager

@@ -148,6 +148,14 @@ void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace)
         write_ncman_err_net_trace(node, record, 0, 0);
 }
 
+void write_err_rec_into_NcObjects_and_NetTrace(drive_node& node, const nc_err_rec& record, nc_object* object)
+{
+    if (object)
+        write_err_rec(*object, record);
+    else
+        write_err_rec_all(node, record, true);
+}
+
 void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object)
 {
     nc_err_rec& pending = node.channel_state[object.channel].error;

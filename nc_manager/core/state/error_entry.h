@@ -39,6 +39,9 @@ uint16_t EnterErrorRecord(MC_NC_LIST* manager, DRX40AXIS_typ* axis, const nc_err
 /// trace, once for the node.
 void write_err_rec_all(drive_node& node, const nc_err_rec& record, bool trace);
 
+/// Enters an error into the object or, without one, into all objects of the node, and into the network trace.
+void write_err_rec_into_NcObjects_and_NetTrace(drive_node& node, const nc_err_rec& record, nc_object* object);
+
 /// Enters and clears the error record of the object's channel.
 void write_and_clear_ncobj_cmd_err_rec(drive_node& node, nc_object& object);
 

@@ -1,7 +1,7 @@
 // The two structures of an axis that the test tool takes over: that of the user program and the tool's copy.
 
-#include "core/commands/command_step.h"
 #include "core/state/locks.h"
+#include "core/state/object_parts.h"
 #include "core/state/object_search.h"
 #include "core/test_link/test_link.h"
 #include "core/test_link/test_link_area.h"

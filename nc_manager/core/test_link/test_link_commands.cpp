@@ -2,11 +2,12 @@
 // structure, so that the user program's variable no longer drives it. The NC cycle exchanges the two structures
 // (`NcLink_switch`); each call here moves the take-over on by one step.
 
+#include "actions.h"
 #include "core/actions/action_dispatcher.h"
 #include "core/clients/client_allocation.h"
-#include "core/commands/command_step.h"
 #include "core/state/locks.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/object_parts.h"
 #include "core/state/object_search.h"
 #include "core/test_link/test_link_area.h"
 

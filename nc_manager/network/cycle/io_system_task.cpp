@@ -1,11 +1,11 @@
 // The network cycle in step with the I/O system. Its task is woken at the start of each I/O cycle, copies the parameter frames
 // between the I/O image and the drive nodes, and has them ready when the outputs are released.
 
-#include "core/commands/cam_transfer.h"
 #include "core/runtime/platform_functions.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/user_log.h"
 #include "kernel.h"
+#include "network/cycle/cam_transfer.h"
 #include "network/cycle/network_cycle.h"
 
 #include <cstring>

@@ -1,11 +1,11 @@
 #include "network/cycle/network_cycle.h"
 
 #include "core/channels/cyclic_parameter_slot.h"
+#include "core/channels/list_entry.h"
 #include "core/channels/parameter_types.h"
-#include "core/commands/command_step.h"
-#include "core/commands/list_entry.h"
 #include "core/state/error_entry.h"
 #include "core/state/network_trace.h"
+#include "core/state/object_parts.h"
 #include "error_numbers.h"
 #include "publish.h"
 

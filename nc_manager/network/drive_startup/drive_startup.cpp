@@ -1,7 +1,6 @@
 #include "network/drive_startup/drive_startup.h"
 
 #include "core/channels/net_phase.h"
-#include "core/channels/node_reinitialisation.h"
 #include "core/commands/command_reset.h"
 #include "core/runtime/manager_chain.h"
 #include "core/state/logbook_entries.h"

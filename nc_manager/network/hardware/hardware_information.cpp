@@ -1,7 +1,7 @@
 #include "network/hardware/hardware_information.h"
 
-#include "core/channels/channel_processing.h"
 #include "core/channels/net_phase.h"
+#include "core/state/error_entry.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
 #include "network/drive_access/boot_parameters.h"

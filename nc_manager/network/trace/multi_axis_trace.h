@@ -82,6 +82,9 @@ nc_object* ptr_trace_obj_list_for_nc_object(const global_block& manager, const n
 /// it fails, and nothing is reserved.
 Failed rzt_cmd_mutrc_init_ncman_config(global_block& manager, multi_axis_trace& trace, bool reserve);
 
+/// Runs one NC cycle of all traces: starts and triggers the recorders, hands commands to the idle task, watches both.
+void mutrc_command_execute(global_block& manager);
+
 /// Gives a recorder back that the trace holds.
 void release_recorder(const global_block& manager, mutrc_obj_rec& recorder, bool clear_status);
 

@@ -2,8 +2,8 @@
 /// it waits for the drive: only for the idle task. Urgent commands of the node go first, before every request.
 #pragma once
 
-#include "core/commands/command_step.h"
 #include "core/state/manager_records.h"
+#include "core/state/object_parts.h"
 #include "core/state/parameter_list.h"
 #include "failed.h"
 #include "module_object.h"

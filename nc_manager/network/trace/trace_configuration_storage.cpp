@@ -1,7 +1,7 @@
 // Writing the configuration of a multi-axis trace as text; loading and saving it as a data module or a file.
 
-#include "core/commands/command_step.h"
 #include "core/runtime/platform_modules.h"
+#include "core/state/object_parts.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/trace/trace_configuration.h"

@@ -1,10 +1,10 @@
 #include "network/transfer/initial_parameters.h"
 
 #include "configuration_module.h"
-#include "core/channels/channel_processing.h"
 #include "core/channels/cyclic_parameter_slot.h"
 #include "core/channels/net_phase.h"
 #include "core/configuration/drive_parameters.h"
+#include "core/state/error_entry.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"

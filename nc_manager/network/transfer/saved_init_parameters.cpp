@@ -1,9 +1,9 @@
 #include "network/transfer/saved_init_parameters.h"
 
-#include "core/commands/command_step.h"
 #include "core/configuration/init_parameter_modules.h"
 #include "core/runtime/platform_modules.h"
 #include "core/state/error_entry.h"
+#include "core/state/object_parts.h"
 #include "core/state/packed_date.h"
 #include "data_module.h"
 #include "error_numbers.h"

@@ -1,7 +1,7 @@
 // Data of the set-up functions: parameters that a table gives them before they start, and results that are saved.
 
-#include "core/commands/command_step.h"
 #include "core/runtime/platform_modules.h"
+#include "core/state/object_parts.h"
 #include "data_module.h"
 #include "error_numbers.h"
 #include "network/transfer/data_modules.h"

@@ -1,7 +1,7 @@
 // Objects of the machine: which there are, how they stand and what errors they have.
 
-#include "core/commands/command_step.h"
 #include "core/runtime/platform_functions.h"
+#include "core/state/object_parts.h"
 #include "core/xml/counted_text.h"
 #include "error_numbers.h"
 #include "network/web/error_answers.h"

@@ -2,8 +2,8 @@
 
 #include "actions.h"
 #include "core/runtime/platform_functions.h"
-#include "core/startup/object_binding.h"
 #include "core/state/logbook_entries.h"
+#include "core/state/object_parts.h"
 #include "core/texts/text_element.h"
 #include "core/xml/counted_text.h"
 #include "error_numbers.h"

@@ -1,7 +1,8 @@
-#include "core/channels/drive_status_fields.h"
+#include "core/cyclic/drive_status_fields.h"
 
-#include "core/commands/command_step.h"
+#include "actions.h"
 #include "core/state/network_trace.h"
+#include "core/state/object_parts.h"
 #include "drive_status.h"
 
 namespace nc_manager

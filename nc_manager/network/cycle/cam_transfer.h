@@ -7,8 +7,8 @@
 namespace nc_manager
 {
 
-/// Runs one cycle of the transfer that a module object serves.
-void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object);
+/// Runs one cycle of the transfer that a module object serves. Returns true while it goes on.
+bool transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object);
 
 /// Sends the next frame, or takes the answer to the last one.
 void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node, nc_object& object,

@@ -1,11 +1,11 @@
 // The part of a multi-axis trace that belongs to the NC cycle: all recorders start and trigger with the same frames.
 
-#include "core/channels/channel_processing.h"
-#include "core/commands/command_step.h"
+#include "core/commands/command_queue.h"
 #include "core/commands/idle_job_step.h"
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/object_parts.h"
 #include "drive_status.h"
 #include "network/trace/multi_axis_trace.h"
 

@@ -1,4 +1,4 @@
-#include "core/commands/list_entry.h"
+#include "core/channels/list_entry.h"
 
 #include "core/channels/parameter_types.h"
 #include "error_numbers.h"

@@ -1,10 +1,11 @@
-#include "core/channels/channel_processing.h"
 
-#include "core/channels/drive_status_fields.h"
+#include "core/cyclic/channel_processing.h"
 #include "core/channels/net_phase.h"
+#include "core/commands/command_queue.h"
 #include "core/commands/command_reset.h"
 #include "core/commands/commands.h"
 #include "core/commands/module_commands.h"
+#include "core/cyclic/drive_status_fields.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
@@ -37,7 +38,7 @@ void watch_frames(global_block& manager, drive_node& node)
 
     const nc_err_rec lost{0, error::cyclic_frames_missing, (node.cyclic_response_delay + 1) * node.cycle_us};
     if (node.in_use)
-        write_err_rec_into_NcObjects_and_NetTrace(node, lost, nullptr);
+        write_err_rec_all(node, lost, true);
     else
         write_ncman_err_net_trace(node, lost, 0, 0);
     node.missing_frame_error = 1;
@@ -188,42 +189,6 @@ void show_axis_state(const drive_node& node, const nc_object& object)
 }
 
 } // namespace
-
-void queue_command(drive_node& node, nc_object& object)
-{
-    object.command_step = 0;
-    object.command_flags |= command_flag::requested;
-    ++node.channel_state[object.channel].normal.pending;
-}
-
-void queue_hprio_command(drive_node& node, nc_object& object)
-{
-    object.hprio_step = 0;
-    object.hprio_flags |= command_flag::requested;
-    ++node.channel_state[object.channel].hprio.pending;
-}
-
-void release_command(nc_object& object)
-{
-    object.command_step = 0;
-    object.command_flags = 0;
-    object.command_lock = 0;
-}
-
-void release_hprio_command(nc_object& object)
-{
-    object.hprio_step = 0;
-    object.hprio_flags = 0;
-    object.hprio_lock = 0;
-}
-
-void write_err_rec_into_NcObjects_and_NetTrace(drive_node& node, const nc_err_rec& record, nc_object* object)
-{
-    if (object)
-        write_err_rec(*object, record);
-    else
-        write_err_rec_all(node, record, true);
-}
 
 void TK_begin(global_block& manager, drive_node& node)
 {

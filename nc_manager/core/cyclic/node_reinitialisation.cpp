@@ -1,13 +1,13 @@
-#include "core/channels/node_reinitialisation.h"
 #include "core/state/startup_steps.h"
 
 #include "actions.h"
 #include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
-#include "core/commands/command_step.h"
+#include "core/cyclic/node_reinitialisation.h"
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
+#include "core/state/object_parts.h"
 
 #include <cstdlib>
 

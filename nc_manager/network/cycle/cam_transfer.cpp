@@ -1,10 +1,9 @@
-#include "core/commands/cam_transfer.h"
+#include "network/cycle/cam_transfer.h"
 
 #include "core/channels/acyclic_parameter_channel.h"
-#include "core/commands/command_step.h"
-#include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
+#include "core/state/object_parts.h"
 #include "core/state/user_log.h"
 #include "error_numbers.h"
 #include "kernel.h"
@@ -172,7 +171,6 @@ void end(global_block& manager, drive_node& node, nc_object& object, nc_transfer
     }
     transfer.cam_step = check_request;
     transfer.kind = transfer_kind::none;
-    release_hprio_block(object);
     count_down(manager, node);
 }
 
@@ -208,15 +206,17 @@ void transfer_cam_parallel_data_transfer(global_block& manager, drive_node& node
         send_segment(manager, node, object, transfer);
 }
 
-void transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object)
+bool transfer_cam_parallel(global_block& manager, drive_node& node, nc_object& object)
 {
     nc_transfer& transfer = *command_of(object).transfer;
     if (transfer.cam_step == check_request)
         begin(manager, node, object, transfer);
     if (transfer.cam_step <= await_last_segment && !is_sent_elsewhere(node, transfer))
         transfer_cam_parallel_data_transfer(manager, node, object, transfer);
-    if (transfer.cam_step > await_last_segment)
-        end(manager, node, object, transfer);
+    if (transfer.cam_step <= await_last_segment)
+        return true;
+    end(manager, node, object, transfer);
+    return false;
 }
 
 void transfer_parallel_cams(global_block& manager)
