@@ -140,6 +140,20 @@ struct par_entry_shadow
 };
 static_assert(sizeof(par_entry_shadow) == 20);
 
+/// Returns the bytes of a list's entries, 0 for an unknown form.
+constexpr uint8_t list_entry_size(uint16_t mode)
+{
+    switch (mode) {
+    case par_list_mode::address: return sizeof(par_entry_address);
+    case par_list_mode::text9: return sizeof(par_entry_text9);
+    case par_list_mode::value: return sizeof(par_entry_value);
+    case par_list_mode::text13: return sizeof(par_entry_text13);
+    case par_list_mode::library:
+    case par_list_mode::library_shadow: return sizeof(par_entry_shadow);
+    default: return 0;
+    }
+}
+
 /// Download of a parameter sequence, a parameter table or cam data.
 struct ParDataObjRequest
 {

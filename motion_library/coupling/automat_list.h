@@ -20,62 +20,6 @@
 namespace motion_library
 {
 
-/// A parameter of the automat, with its place in the common part, a state or an event of the shadow.
-template <class Record, class Value>
-struct AutomatParameter
-{
-    Slot slot;
-    Value Record::*shadow;
-};
-
-namespace aut
-{
-template <class Value>
-using Common = AutomatParameter<CamAutParShadow, Value>;
-template <class Value>
-using OfState = AutomatParameter<CamAutStateShadow, Value>;
-template <class Value>
-using OfEvent = AutomatParameter<CamAutEventShadow, Value>;
-
-// clang-format off
-inline constexpr Common<uint16_t> master              = {Slot::automat_master,              &CamAutParShadow::masterParId};
-inline constexpr Common<uint16_t> additive_master     = {Slot::automat_additive_master,     &CamAutParShadow::addMasterParId};
-inline constexpr Common<uint16_t> additive_slave      = {Slot::automat_additive_slave,      &CamAutParShadow::addSlaveParId};
-inline constexpr Common<int32_t>  start_position      = {Slot::automat_start_position,      &CamAutParShadow::startPosition};
-inline constexpr Common<uint8_t>  start_mode          = {Slot::automat_start_mode,          &CamAutParShadow::startMode};
-inline constexpr Common<int32_t>  start_interval      = {Slot::automat_start_interval,      &CamAutParShadow::startInterval};
-inline constexpr Common<uint8_t>  start_state         = {Slot::automat_start_state,         &CamAutParShadow::startState};
-inline constexpr Common<int32_t>  start_distance      = {Slot::automat_start_distance,      &CamAutParShadow::startDistance};
-inline constexpr Common<float>    max_master_speed    = {Slot::automat_max_master_speed,    &CamAutParShadow::maxMasterSpeed};
-inline constexpr Common<uint16_t> slave_factor_source = {Slot::automat_slave_factor_source, &CamAutParShadow::slaveFactorParId};
-inline constexpr Common<uint16_t> slave_latch_source  = {Slot::automat_slave_latch_source,  &CamAutParShadow::slaveLatchParId};
-
-inline constexpr OfState<uint16_t> state_master        = {Slot::automat_state_master,             &CamAutStateShadow::masterParId};
-inline constexpr OfState<uint16_t> cam                 = {Slot::automat_cam_index,                &CamAutStateShadow::camDataIndex};
-inline constexpr OfState<int32_t>  master_factor       = {Slot::automat_master_factor,            &CamAutStateShadow::masterFactor};
-inline constexpr OfState<int32_t>  slave_factor        = {Slot::automat_slave_factor,             &CamAutStateShadow::slaveFactor};
-inline constexpr OfState<uint16_t> initial_repetitions = {Slot::automat_initial_repetitions,      &CamAutStateShadow::initialRepetitions};
-inline constexpr OfState<uint16_t> repetitions         = {Slot::automat_repetitions,              &CamAutStateShadow::repetitions};
-inline constexpr OfState<uint8_t>  compensation        = {Slot::automat_comp_mode,                &CamAutStateShadow::compMode};
-inline constexpr OfState<int32_t>  master_distance     = {Slot::automat_comp_master_distance,     &CamAutStateShadow::compMasterDistance};
-inline constexpr OfState<int32_t>  slave_distance      = {Slot::automat_comp_slave_distance,      &CamAutStateShadow::compSlaveDistance};
-inline constexpr OfState<int32_t>  entry_distance      = {Slot::automat_master_entry_distance,    &CamAutStateShadow::masterEntryDistance};
-inline constexpr OfState<int32_t>  min_master_distance = {Slot::automat_comp_min_master_distance, &CamAutStateShadow::compMinMasterDistance};
-inline constexpr OfState<int32_t>  min_slave_distance  = {Slot::automat_comp_min_slave_distance,  &CamAutStateShadow::compMinSlaveDistance};
-inline constexpr OfState<int32_t>  max_slave_distance  = {Slot::automat_comp_max_slave_distance,  &CamAutStateShadow::compMaxSlaveDistance};
-inline constexpr OfState<float>    min_slave_speed     = {Slot::automat_comp_min_slave_speed,     &CamAutStateShadow::compMinSlaveVelocity};
-inline constexpr OfState<float>    max_slave_speed     = {Slot::automat_comp_max_slave_speed,     &CamAutStateShadow::compMaxSlaveVelocity};
-inline constexpr OfState<float>    max_acceleration_1  = {Slot::automat_comp_max_accel_1,         &CamAutStateShadow::compMaxAccel1};
-inline constexpr OfState<float>    max_acceleration_2  = {Slot::automat_comp_max_accel_2,         &CamAutStateShadow::compMaxAccel2};
-inline constexpr OfState<float>    jolt_time           = {Slot::automat_comp_jolt_time,           &CamAutStateShadow::compJoltTime};
-
-inline constexpr OfEvent<uint8_t>  type       = {Slot::automat_event_type,      &CamAutEventShadow::type};
-inline constexpr OfEvent<uint8_t>  attribute  = {Slot::automat_event_attribute, &CamAutEventShadow::attribute};
-inline constexpr OfEvent<uint32_t> action     = {Slot::automat_event_action,    &CamAutEventShadow::action};
-inline constexpr OfEvent<uint8_t>  next_state = {Slot::automat_next_state,      &CamAutEventShadow::nextState};
-// clang-format on
-} // namespace aut
-
 /// `McObj::autParFbId` of an automat that may hold half a program. No block has this id; 0 is a drive that has just started.
 inline constexpr uint16_t unfinished_writer = 0xFFFF;
 

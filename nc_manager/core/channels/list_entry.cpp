@@ -41,19 +41,6 @@ void* value_of(uint16_t mode, void* entry)
 const list_errors parameter_list_errors{error::list_text_too_long, error::list_text_invalid,
                                         error::list_value_too_long, error::list_value_address_zero};
 
-uint8_t list_entry_size(uint16_t mode)
-{
-    switch (mode) {
-    case par_list_mode::address: return sizeof(par_entry_address);
-    case par_list_mode::text9: return sizeof(par_entry_text9);
-    case par_list_mode::value: return sizeof(par_entry_value);
-    case par_list_mode::text13: return sizeof(par_entry_text13);
-    case par_list_mode::library:
-    case par_list_mode::library_shadow: return sizeof(par_entry_shadow);
-    default: return 0;
-    }
-}
-
 uint16_t par_id_of_entry(const void* entry)
 {
     uint16_t par_id;

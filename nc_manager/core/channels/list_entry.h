@@ -21,9 +21,6 @@ struct list_errors
 /// The numbers of the subject ncPAR_LIST.
 extern const list_errors parameter_list_errors;
 
-/// Returns the bytes of an entry, 0 for an unknown form.
-uint8_t list_entry_size(uint16_t mode);
-
 uint16_t par_id_of_entry(const void* entry);
 
 /// Gives the entry's value as the drive wants it, 8 bytes, the rest 0. Returns 0 or the number of the error.
