@@ -163,6 +163,7 @@ AutomatList& AutomatList::set_function_mode(uint32_t bits)
 AutomatList& AutomatList::reset_common()
 {
     object_.autParFbId = unfinished_writer;
+    object_.coupling.programDoubt = ProgramDoubt::none;
     reload_common_shadow(object_.automat, *object_.autParDefaults);
     drive_state_ = 0; // the reset chooses these
     drive_event_ = 0;

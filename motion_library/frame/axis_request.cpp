@@ -1,5 +1,6 @@
 #include "frame/axis_request.h"
 
+#include "frame/other_writers.h"
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
 
@@ -37,16 +38,21 @@ AxisRequest::AxisRequest(DRX40AXIS_typ* axis, KeyedLock& lock, uint8_t& key)
         key_.ask_again();
 }
 
-AxisRequest::~AxisRequest()
+AxisRequest::~AxisRequest() { give_object_locks_back(); }
+
+void AxisRequest::give_object_locks_back()
 {
     if (locked_)
         unlockMcObj(axis_);
+    if (other_ != nullptr)
+        unlock(other_->objLock);
+    locked_ = false;
+    other_ = nullptr;
 }
 
 void AxisRequest::ask_again()
 {
-    unlockMcObj(axis_);
-    locked_ = false;
+    give_object_locks_back();
     key_.ask_again();
 }
 
@@ -61,8 +67,19 @@ bool AxisRequest::send_list(uint16_t action, uint16_t fb_id)
 
 bool AxisRequest::hand_over(uint16_t subject, uint16_t action, void* record, uint16_t fb_id)
 {
+    McObj& object = object_of(axis_);
+    const bool writes = writes_for_others(subject, action);
+    if (writes && other_ == nullptr) {
+        if (!try_lock(other_axis(object).objLock)) {
+            ask_again();
+            return false;
+        }
+        other_ = &other_axis(object);
+    }
     axis_->service.data_address = record;
     const uint16_t status = McNcaction(axis_, subject, action, fb_id);
+    if (status == action_status::accepted && writes)
+        note_written_by_others(object, subject, action);
     if (status == action_status::accepted)
         key_.keep();
     else if (status == action_status::busy)

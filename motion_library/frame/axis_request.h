@@ -10,6 +10,8 @@
 namespace motion_library
 {
 
+struct McObj;
+
 /// Starts an NC action that needs no list, under the object lock. It does not wait for the list lock, but in line with those who
 /// do: a display that polls would else keep the manager busy whenever the block is called. Returns as `McNcaction`.
 uint16_t act_in_turn(const AxisLock&, DRX40AXIS_typ* axis, uint8_t& list_key, uint16_t subject,
@@ -51,10 +53,12 @@ public:
 
 private:
     bool hand_over(uint16_t subject, uint16_t action, void* record, uint16_t fb_id);
+    void give_object_locks_back();
 
     DRX40AXIS_typ* axis_;
     ScopedKey key_;
     bool locked_;
+    McObj* other_ = nullptr; ///< the channel's other axis, when its object lock is held too
 };
 
 } // namespace motion_library

@@ -1,6 +1,7 @@
 #include "frame/parameter_list.h"
 
 #include "frame/hand_over.h"
+#include "frame/other_writers.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
@@ -14,16 +15,12 @@ namespace motion_library
 namespace
 {
 
-/// Notes what the entries change beside their own shadows. A start at a speed leaves that speed in the drive as the one of
-/// its direction.
-void note_further_changes(McObj& object, uint16_t count)
+/// Notes what the entries change beside their own shadows.
+void note_further_changes(McObj& object, uint16_t count, bool shadows)
 {
     for (const par_entry_shadow& entry : std::span(object.parArray.entry, count)) {
-        if (entry.par_id == par_id(object, Slot::start_positive)) {
-            void_shadow(object.shadow.shadowSpeedPos);
-        } else if (entry.par_id == par_id(object, Slot::start_negative)) {
-            void_shadow(object.shadow.shadowSpeedNeg);
-        } else if (entry.par_id == par_id(object, Slot::automat_lock)) {
+        note_entry(object, entry.par_id, shadows && entry.shadow != nullptr);
+        if (entry.par_id == par_id(object, Slot::automat_lock)) {
             object.automat.lock = entry.value[0];
             object.automat.writerLock = false;
             object.automat.wasLocked |= entry.value[0] != 0;
@@ -109,7 +106,9 @@ ParameterList::ParameterList(DRX40AXIS_typ* axis, uint8_t& key, Line line, uint8
         unlockMcObj(axis);
         locked_ = false;
     }
-    if (!locked_)
+    if (locked_)
+        void_doubtful_shadows(object_of(axis));
+    else
         key_.ask_again();
 }
 
@@ -151,7 +150,7 @@ Sent ParameterList::send(ListKind kind, uint16_t fb_id, uint16_t action, uint16_
     }
     key_.keep();
     await_list_answer(object);
-    note_further_changes(object, count_);
+    note_further_changes(object, count_, shadows);
     return Sent::accepted;
 }
 

@@ -2,9 +2,6 @@
 /// the drive keeps. Also the period and the units of an axis.
 ///
 /// The blocks need only an initialised axis. The reason for a refusal stands in the axis's error list.
-///
-/// The library does not learn of what a list, table or sequence writes: a move block that has sent its speed before does
-/// not send it again after that parameter was changed here.
 #pragma once
 
 #include "motion_block.h"

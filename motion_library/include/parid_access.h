@@ -5,9 +5,6 @@
 /// with the new inputs as soon as the drive has answered. What the drive or the manager refuses ends with 29226; the
 /// reason stands in the axis's error list. While the drive sets itself up, reading goes on and writing waits. A number that no
 /// parameter has ends with 29241, as a wrong `DataType` does; with `any_data_type` the list says that there is none.
-///
-/// The library does not learn of what is written here: a move block that has sent its speed before does not send it again
-/// after that parameter was changed by its number.
 #pragma once
 
 #include "motion_block.h"

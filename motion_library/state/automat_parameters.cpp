@@ -2,12 +2,73 @@
 
 #include "axis_structure.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <iterator>
 #include <limits>
 
 namespace motion_library
 {
+
+namespace
+{
+
+template <class Value>
+void distrust(Value& shadow)
+{
+    // It gives no event type, mode or parameter that exists, and no likely number.
+    constexpr uint8_t unknown_byte = 0xEE;
+    std::memset(&shadow, unknown_byte, sizeof(shadow));
+}
+
+template <class Value>
+void distrust(CamAutParShadow& automat, aut::Common<Value> parameter)
+{
+    distrust(automat.*parameter.shadow);
+}
+
+template <class Value>
+void distrust(CamAutParShadow& automat, aut::OfState<Value> parameter)
+{
+    for (CamAutStateShadow& state : automat.state) {
+        distrust(state.*parameter.shadow);
+        state.limitsSent = 1; // whatever limits it has now, they are not known to be the axis's
+    }
+}
+
+template <class Value>
+void distrust(CamAutParShadow& automat, aut::OfEvent<Value> parameter)
+{
+    for (CamAutStateShadow& state : automat.state)
+        for (CamAutEventShadow& event : state.event)
+            distrust(event.*parameter.shadow);
+}
+
+/// Calls `visit` for each parameter that all states have in common.
+template <class Visit>
+void for_common_part(Visit visit)
+{
+    using namespace aut;
+    const auto each = [&](auto... parameter) { (visit(parameter), ...); };
+    each(master, additive_master, additive_slave, start_position, start_mode, start_interval, start_state,
+         start_distance, max_master_speed, slave_factor_source, slave_latch_source);
+}
+
+/// Does so for those of a state and of its events.
+template <class Visit>
+void for_states(Visit visit)
+{
+    using namespace aut;
+    const auto each = [&](auto... parameter) { (visit(parameter), ...); };
+    each(state_master, cam, master_factor, slave_factor, initial_repetitions, repetitions, compensation,
+         master_distance, slave_distance, entry_distance, min_master_distance, min_slave_distance,
+         max_slave_distance, min_slave_speed, max_slave_speed, max_acceleration_1, max_acceleration_2,
+         jolt_time);
+    each(type, attribute, action, next_state);
+}
+
+} // namespace
 
 void set_automat_defaults(CamAutParShadow& shadow)
 {
@@ -43,6 +104,53 @@ void reload_automat_shadow(CamAutParShadow& shadow, const CamAutParShadow& defau
     reload_common_shadow(shadow, defaults);
     for (int index = 0; index < automat_states; ++index)
         reload_state_shadow(shadow.state[index], defaults.state[index], axis);
+}
+
+void distrust_value(CamAutParShadow& automat, Slot slot)
+{
+    const auto if_named = [&](auto parameter) {
+        if (parameter.slot == slot)
+            distrust(automat, parameter);
+    };
+    for_common_part(if_named);
+    for_states(if_named);
+    if (slot >= Slot::automat_event_source_1 && slot <= Slot::automat_event_source_4)
+        distrust(automat.eventParId);
+    if (slot == Slot::automat_relative_start_position || slot == Slot::automat_start_interval)
+        distrust(automat.relStartPosition);
+}
+
+void distrust_limits(CamAutParShadow& automat)
+{
+    for (CamAutStateShadow& state : automat.state) {
+        if (state.limitsSent == 0)
+            continue;
+        for (float* limit : {&state.compMaxSlaveVelocity, &state.compMaxAccel1, &state.compMaxAccel2})
+            distrust(*limit);
+    }
+}
+
+void distrust_states(CamAutParShadow& automat)
+{
+    for_states([&](auto parameter) {
+        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
+        if (parameter.slot != Slot::automat_cam_index)
+            distrust(automat, parameter);
+    });
+}
+
+void distrust_all(CamAutParShadow& automat)
+{
+    for_common_part([&](auto parameter) {
+        // Without the interval nobody could tell in which order the drive takes a new one and the places inside. The additive
+        // sources tell whether a shift is connected.
+        constexpr Slot kept[] = {Slot::automat_start_interval, Slot::automat_additive_master,
+                                 Slot::automat_additive_slave};
+        if (std::ranges::find(kept, parameter.slot) == std::end(kept))
+            distrust(automat, parameter);
+    });
+    distrust(automat.eventParId);
+    distrust_states(automat);
 }
 
 } // namespace motion_library

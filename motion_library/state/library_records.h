@@ -146,6 +146,14 @@ struct StartShadows
     float torqueAcceleration;
 };
 
+/// Whether the automat still has the program of the coupling that has written it last.
+enum class ProgramDoubt : uint8_t
+{
+    none,
+    unlikely, ///< nobody knows what somebody else has written
+    changed
+};
+
 /// What a cam or gear coupling keeps of its slave axis.
 struct CouplingState
 {
@@ -159,8 +167,9 @@ struct CouplingState
     uint8_t offsetShiftResetMark;
     uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
     uint8_t offsetShiftResetDone;
-    uint8_t ratioInDoubt;     ///< the shadows may hold factors of a gear that the automat has not switched to
-    int32_t materialAtCutter; ///< where master and knife of a cutter were when its automat last ran
+    uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
+    ProgramDoubt programDoubt; ///< whether somebody else has changed its program
+    int32_t materialAtCutter;  ///< where master and knife of a cutter were when its automat last ran
     int32_t knifeAtCutter;
 };
 
@@ -236,6 +245,7 @@ struct McObj
     float speedLimitNeg;
     MovementShadows shadow;
     StartShadows startShadow;
+    bool writtenByOthers;   ///< all shadows are in doubt: see `other_writers.h`
     float velocityOverride; ///< 1.0 = 100 %
     float accelOverride;
 
@@ -323,6 +333,8 @@ struct McMod
     uint8_t restoreTorqueLimiter; ///< the drive needs its own torque limits back
     KeyedLock velocityControlLock;
 
+    /// A bit for each event writer of the user's that writes values with shadows, and one for sequences that no block watches.
+    uint16_t writersInDrive;
     uint16_t sequenceLength[10]; ///< entries of each stored sequence, 0 = none is stored
     CamProfileTableEntry camProfile[cam_profiles];
     CamDownloads camDownloads;
@@ -414,6 +426,13 @@ struct McList
 
 /// Returns the library's record of an axis that `axisValid` has accepted.
 inline McObj& object_of(const DRX40AXIS_typ* axis) { return *axis->head.nc_object->mc_obj; }
+
+/// Returns the record of the axis that shares the drive channel.
+inline McObj& other_axis(const McObj& object)
+{
+    McObj* const axes = object.mcMod->realAxisObj;
+    return &object == axes ? axes[1] : axes[0];
+}
 
 /// Returns the structure with which the manager works: the user program's, or meanwhile the copy of the test tool.
 inline DRX40AXIS_typ& axis_of(const McObj& object)

@@ -2,6 +2,10 @@
 
 #include "parameter_ids.h"
 
+#include <algorithm>
+#include <array>
+#include <iterator>
+
 namespace motion_library
 {
 
@@ -152,6 +156,24 @@ constexpr struct
     {Slot::controller_set_position, parid::position_controller_set_position, parid::vax_position},
     {Slot::motor_torque, parid::motor_torque, none},
 };
+
+struct NumberedFunction
+{
+    uint16_t par_id;
+    AxisFunction function;
+};
+
+/// The same table by parameter numbers.
+constexpr auto by_number = [] {
+    std::array<NumberedFunction, 2 * std::size(parameters)> sorted = {};
+    auto* next = sorted.begin();
+    for (const auto& row : parameters) {
+        *next++ = {row.real_axis, {row.slot, false}};
+        *next++ = {row.virtual_axis, {row.slot, true}};
+    }
+    std::ranges::sort(sorted, {}, &NumberedFunction::par_id);
+    return sorted;
+}();
 } // namespace
 
 void fill_parameter_table(ParIdColumn& real_axis, ParIdColumn& virtual_axis)
@@ -160,6 +182,13 @@ void fill_parameter_table(ParIdColumn& real_axis, ParIdColumn& virtual_axis)
         real_axis[static_cast<uint8_t>(row.slot)] = row.real_axis;
         virtual_axis[static_cast<uint8_t>(row.slot)] = row.virtual_axis;
     }
+}
+
+std::optional<AxisFunction> function_of(uint16_t par_id)
+{
+    const auto* found = std::ranges::lower_bound(by_number, par_id, {}, &NumberedFunction::par_id);
+    const bool exists = par_id != none && found != by_number.end() && found->par_id == par_id;
+    return exists ? std::optional(found->function) : std::nullopt;
 }
 
 } // namespace motion_library

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace motion_library
 {
@@ -120,5 +121,15 @@ using ParIdColumn = uint16_t[parameter_slots];
 
 /// Fills the two columns; the library does so once, at its start.
 void fill_parameter_table(ParIdColumn& real_axis, ParIdColumn& virtual_axis);
+
+/// What a parameter number stands for: a function of one of the two axes that share a channel.
+struct AxisFunction
+{
+    Slot slot;
+    bool of_virtual_axis;
+};
+
+/// Returns nothing for a parameter that has no slot.
+std::optional<AxisFunction> function_of(uint16_t par_id);
 
 } // namespace motion_library

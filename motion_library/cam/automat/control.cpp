@@ -165,8 +165,9 @@ Step send_part(Call& call, Block& block)
     const bool changes_data = has_own_data(call.object());
     return send_data(call, list, data_answer, changes_data, [&] {
         const CamAutCommon_typ& common = block.Data.Common;
+        // Without a reset: that of an earlier writer may have reached the shadows but never the drive.
         if (is_common && !changes_data && call.object().autParFbId != 0)
-            distrust_states(call.object());
+            distrust_states(call.object().automat);
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cfloat>
-#include <cstring>
 
 namespace motion_library::automat
 {
@@ -32,23 +31,6 @@ bool has_user_data(const McObj& slave)
                                     fb_id::MC_KQ_InitAutState,
                                     fb_id::MC_KQ_InitAutData};
     return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
-}
-
-bool has_own_data(const McObj& slave)
-{
-    return slave.autParFbId == fb_id::MC_KQ_InitAutData || slave.autParFbId == fb_id::MC_KQ_AutControl;
-}
-
-void distrust_states(McObj& slave)
-{
-    // It gives no event type, mode or parameter that exists, and no likely number.
-    constexpr uint8_t unknown_byte = 0xEE;
-    for (CamAutStateShadow& state : slave.automat.state) {
-        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
-        const uint16_t cam = state.camDataIndex;
-        std::memset(&state, unknown_byte, sizeof(state));
-        state.camDataIndex = cam;
-    }
 }
 
 uint16_t take_common_part(CamAutCommon_typ& common, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master)
@@ -113,7 +95,10 @@ void DataWriter::start_mode(const CamAutCommon_typ& common)
 void DataWriter::intervals(const CamAutCommon_typ& common)
 {
     const int32_t interval = of_master(common.StartInterval);
-    const bool shrinks = interval < object_of(link_.slave).automat.startInterval;
+    const int32_t before = object_of(link_.slave).automat.startInterval;
+    const bool shrinks = interval < before;
+    for (uint8_t number = 1; number < std::size(common.RelStartPosition) && before < 1; ++number)
+        automat_.relative_start(number, 0); // somebody else has written the interval
     if (!shrinks)
         automat_.set(aut::start_interval, interval);
     for (uint8_t number = 1; number < std::size(common.RelStartPosition); ++number)

@@ -8,6 +8,7 @@
 #include "coupling/master_link.h"
 #include "frame/block_frame.h"
 #include "frame/network_channels/link_step.h"
+#include "frame/other_writers.h"
 
 namespace motion_library::automat
 {
@@ -19,14 +20,6 @@ constexpr bool is_coupled_by_block(uint16_t axis_state)
 
 /// Returns false when a gear, a cam block or a reset has written the automat last, or when a first record is not complete.
 bool has_user_data(const McObj& slave);
-
-/// Returns whether the automat holds a whole record. `MC_KQ_InitAutData` may rely on the shadows then, and send only what
-/// differs from them.
-bool has_own_data(const McObj& slave);
-
-/// Makes the shadows of all states differ from whatever is written next. It is for a writer that takes the automat over
-/// without a reset: a reset of an earlier writer may have reached the shadows but never the drive.
-void distrust_states(McObj& slave);
 
 /// Checks the common part of a record that has just been copied, finds its master and raises a short interval to 1. Returns 0 or
 /// an error.

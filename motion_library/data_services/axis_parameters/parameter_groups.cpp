@@ -98,6 +98,8 @@ void void_shadows(McObj& object, uint8_t copies)
         void_shadow(object.shadow);
     if ((copies & of_trigger_stop) != 0)
         void_shadow(object.startShadow.stopAfterTrigger);
+    if ((copies & (of_limits | of_basis_move)) != 0)
+        distrust_limits(object.automat); // the drive gives the states those of the axis
 }
 
 void take_copies(McObj& object, const DRX40AXIS_typ& axis, uint8_t copies)

@@ -11,6 +11,7 @@
 
 #include "frame/axis_request.h"
 #include "frame/block_frame.h"
+#include "frame/other_writers.h"
 #include "frame/text_fields.h"
 
 namespace motion_library::setup
@@ -143,6 +144,7 @@ private:
 
         Function::enter(kept.ParametersLatch, axis());
         copy_name(axis().setup.name, kept.ParametersLatch.DataObjectName);
+        note_unknown_writes(object()); // the function may begin with a table
         if (McNcaction(&axis(), subject, kept.CommandLatch, Function::fb_id) != action_status::accepted) {
             setup_lock.ask_after_list();
             return Step::wait;

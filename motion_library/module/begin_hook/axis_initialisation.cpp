@@ -1,4 +1,5 @@
 #include "frame/hand_over.h"
+#include "frame/other_writers.h"
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
@@ -214,15 +215,13 @@ void find_position(McObj& object, const DRX40AXIS_typ& axis)
     take_position(object, axis);
 }
 
-/// While the test tool has the axis, nobody knows with which speeds it leaves the drive. A movement may outlast that.
+/// While the test tool has the axis, nobody knows what it writes into the drive. A movement may outlast that.
 void follow_test_tool(McObj& object, const DRX40AXIS_typ& axis)
 {
     const uint16_t state = axis.test_link.exclusive_state;
     const bool has_axis = state == exclusive_state::on || state == exclusive_state::switching;
-    if (has_axis) {
-        void_shadow(object.shadow);
-        void_shadow(object.startShadow);
-    }
+    if (has_axis)
+        note_unknown_writes(object);
     const bool left_moving = state == exclusive_state::off && object.cmdFbId == 0 && object.moveFbId == 0 &&
                              object.axisStateRequest != state_stopping &&
                              object.axisState > state_standstill && object.axisState != state_error_stop;

@@ -110,6 +110,7 @@ void forget_channel_values(McMod& channel)
     std::ranges::fill(channel.trigger, TriggerSlot{.owner = free_trigger_slot});
     forget_encoders(channel);
     std::ranges::fill(channel.sequenceLength, 0);
+    channel.writersInDrive = 0;
     channel.camSwitch = {};
 }
 

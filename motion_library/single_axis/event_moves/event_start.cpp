@@ -45,9 +45,6 @@ void add_limits(ParameterList& list, const DRX40AXIS_typ& axis, const EventStart
                              start.deceleration, start.acceleration, start.deceleration};
     replace_small_values(axis, values, !starts_at_speed(start));
     if (starts_at_speed(start) && start.target_par_id != 0) {
-        // The event writes a speed that only the drive knows.
-        list.overwrites(object.shadow.shadowSpeedPos);
-        list.overwrites(object.shadow.shadowSpeedNeg);
         const MovementValues limits = limits_in_force(axis);
         list.set(par_id(object, Slot::speed_pos), std::clamp(start.speed, 0.0F, limits.speedPos));
         list.set(par_id(object, Slot::speed_neg), std::clamp(start.speed, 0.0F, limits.speedNeg));

@@ -3,6 +3,9 @@
 #include "../coupling_test.h"
 
 #include "automat_data.h"
+#include "axis_parameters.h"
+#include "parameter_ids.h"
+#include "parid_access.h"
 
 namespace
 {
@@ -72,6 +75,38 @@ TEST_F(AutomatData, AfterAResetOnlyWhatDiffersIsSent)
     const Entries forced = lists_of(MC_KQ_InitAutData, init).at(0);
     EXPECT_EQ(count(forced, 519), 1);
     EXPECT_EQ(count(forced, 521), 0) << "0 leaves the repetitions as they are";
+}
+
+TEST_F(AutomatData, WhatOthersHaveWrittenIsSentAgain)
+{
+    const auto write = [&](uint16_t par_id) {
+        uint64_t value = 7;
+        MC_KQ_WriteParID_typ block = {&axis, par_id, &value, any_data_type};
+        block.Execute = true;
+        EXPECT_TRUE(call_until(MC_KQ_WriteParID, block, [&] { return block.Done; })) << block.ErrorID;
+    };
+    lists_of(MC_KQ_InitAutData, init);
+    write(parid::automat_set_signal);
+    write(parid::automat_state_index);
+    EXPECT_TRUE(lists_of(MC_KQ_InitAutData, init).empty());
+    write(parid::automat_slave_factor);
+    EXPECT_EQ(lists_of(MC_KQ_InitAutData, init).at(0), (Entries{{507, 1}, {520, 2}}));
+    EXPECT_TRUE(lists_of(MC_KQ_InitAutData, init).empty());
+
+    // A new limit of the axis replaces those of the states.
+    CamAutState_typ& state = data.State[1];
+    state.CompMode = compensation_mode::distances;
+    state.CompLimits = 1;
+    state.CompMaxSlaveVelocity = state.CompMaxAccel1 = state.CompMaxAccel2 = 500;
+    lists_of(MC_KQ_InitAutData, init);
+    EXPECT_TRUE(lists_of(MC_KQ_InitAutData, init).empty());
+    MC_WriteParameter_typ limit = {.Axis = &axis,
+                                   .ParameterNumber = plcopen_parameter::max_velocity_appl,
+                                   .Value = 2000,
+                                   .Execute = true};
+    ASSERT_TRUE(call_until(MC_WriteParameter, limit, [&] { return limit.Done; })) << limit.ErrorID;
+    const Entries again = {{507, 1}, {764, real(500)}, {766, real(500)}, {768, real(500)}};
+    EXPECT_EQ(lists_of(MC_KQ_InitAutData, init).at(0), again);
 }
 
 TEST_F(AutomatData, EventsCanBeWrittenWithoutTheirState)

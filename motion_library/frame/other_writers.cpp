@@ -1,0 +1,299 @@
+#include "frame/other_writers.h"
+
+#include "frame/parameter_list.h"
+#include "state/library_records.h"
+
+#include "actions.h"
+#include "automat_values.h"
+#include "block_parameter.h"
+#include "function_block_ids.h"
+#include "parameter_ids.h"
+#include "pool_parameters.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <optional>
+#include <span>
+
+namespace motion_library
+{
+
+namespace
+{
+
+using Shadow = std::span<std::byte>;
+
+template <class Value>
+Shadow shadow_in(Value& value)
+{
+    return std::as_writable_bytes(std::span(&value, 1));
+}
+
+bool is_virtual(const McObj& object) { return &object != object.mcMod->realAxisObj; }
+
+Shadow shadow_of(McObj& object, Slot slot)
+{
+    MovementShadows& movement = object.shadow;
+    StartShadows& start = object.startShadow;
+    switch (slot) {
+    case Slot::speed_pos:
+    case Slot::start_positive:
+        return shadow_in(movement.shadowSpeedPos); // a start leaves its speed in the drive
+    case Slot::speed_neg:
+    case Slot::start_negative: return shadow_in(movement.shadowSpeedNeg);
+    case Slot::accel_pos: return shadow_in(movement.shadowAccelPos);
+    case Slot::decel_pos: return shadow_in(movement.shadowDecelPos);
+    case Slot::accel_neg: return shadow_in(movement.shadowAccelNeg);
+    case Slot::decel_neg: return shadow_in(movement.shadowDecelNeg);
+    case Slot::period_direction: return shadow_in(start.periodDirection);
+    case Slot::event_source: return shadow_in(start.eventSource);
+    case Slot::event_target_position: return shadow_in(start.eventTargetPosition);
+    case Slot::event_target_speed: return shadow_in(start.eventTargetSpeed);
+    case Slot::event_command: return shadow_in(start.eventCommand);
+    default: return {};
+    }
+}
+
+/// Finds those of the parameters that only a real axis has.
+Shadow servo_shadow(StartShadows& start, uint16_t par_id)
+{
+    switch (par_id) {
+    case parid::stop_after_trigger: return shadow_in(start.stopAfterTrigger);
+    case parid::limit_enable_input_decel_positive: return shadow_in(start.enableInputDecelPos);
+    case parid::limit_enable_input_decel_negative: return shadow_in(start.enableInputDecelNeg);
+    case parid::torque_control_set_value_parid: return shadow_in(start.torqueSource);
+    case parid::torque_control_set_value: return shadow_in(start.torque);
+    case parid::torque_control_ramp: return shadow_in(start.torqueRamp);
+    case parid::torque_control_speed_min: return shadow_in(start.torqueSpeedNeg);
+    case parid::torque_control_speed_max: return shadow_in(start.torqueSpeedPos);
+    case parid::torque_control_max_acceleration: return shadow_in(start.torqueAcceleration);
+    default: return {};
+    }
+}
+
+Shadow shadow_of(McObj& object, std::optional<AxisFunction> function, uint16_t par_id)
+{
+    return function ? shadow_of(object, function->slot) : servo_shadow(object.startShadow, par_id);
+}
+
+/// Returns whether the drive gives the states of its automat new limits with this value of the axis.
+bool limits_states(const McObj& object, Slot slot)
+{
+    return is_virtual(object) ? slot == Slot::speed_pos || slot == Slot::accel_pos
+                              : slot == Slot::max_speed_pos || slot == Slot::max_accel_pos;
+}
+
+/// Returns whether it is a setting of the automat, and no command or choice that every list makes anew.
+bool sets_automat(Slot slot)
+{
+    constexpr Slot commands[] = {Slot::automat_set_signal,  Slot::automat_reset_signal,
+                                 Slot::automat_state_index, Slot::automat_event_index,
+                                 Slot::automat_command,     Slot::automat_relative_start_index};
+    return slot >= Slot::automat_master && slot <= Slot::automat_function_mode &&
+           std::ranges::find(commands, slot) == std::end(commands);
+}
+
+void void_block_settings(CamCouplingShadows& couplings)
+{
+    for (RequestShadow* shadow : {&couplings.camDwell, &couplings.autoCamDwell, &couplings.camTransition}) {
+        void_shadow(shadow->masterParId);
+        void_shadow(shadow->endParId);
+        void_shadow(shadow->startParId);
+        void_shadow(shadow->exitPosition);
+    }
+    void_shadow(couplings.transitionSpeedParId);
+    void_shadow(couplings.camIn.masterParId);
+    void_shadow(couplings.camIn.exitPosition);
+    void_shadow(couplings.camIn.leadInShift);
+}
+
+/// An automat's shadow has no value that would mean nothing. So the next coupling begins with a reset, and the shadows of the
+/// user's data become unlikely ones.
+void doubt_automat(McObj& object, Slot slot)
+{
+    CamAutParShadow& automat = object.automat;
+    if (slot == Slot::automat_lock) {
+        automat.lock = automat_lock::none;
+        automat.wasLocked = true;
+        return;
+    }
+    object.coupling.programDoubt = ProgramDoubt::changed;
+    object.coupling.ratioInDoubt = 1;
+    if (!has_own_data(object))
+        return;
+    if (slot == Slot::automat_reset)
+        distrust_all(automat);
+    else
+        distrust_value(automat, slot);
+}
+
+bool has_shadow(McMod& channel, uint16_t par_id)
+{
+    const std::optional<AxisFunction> function = function_of(par_id);
+    McObj& object = channel.realAxisObj[function && function->of_virtual_axis];
+    return (function && sets_automat(function->slot)) || !shadow_of(object, function, par_id).empty();
+}
+
+/// A value that others write, in one of the forms in which they may have it.
+struct ForeignValue
+{
+    const void* place;
+    size_t text_length = 0; ///< 0 = it is no text
+
+    uint16_t as_number() const
+    {
+        uint16_t number = 0;
+        const auto* text = static_cast<const char*>(place);
+        if (text_length != 0)
+            std::from_chars(text, text + text_length, number);
+        else if (place != nullptr)
+            std::memcpy(&number, place, sizeof(number));
+        return number;
+    }
+};
+
+/// The user may have the drive write by itself: by a sequence that no block watches, or by an event writer. Nobody knows when that
+/// does so, but only those matter that write a value with a shadow.
+void note_writer_in_drive(McObj& through, uint16_t par_id, const ForeignValue& value)
+{
+    constexpr uint16_t first_event_writer = dfx::evwr::parid_output_value.base;
+    constexpr uint16_t sequences = 1 << drive_block::first_library_instance;
+    const auto starts_sequence = [](uint16_t number) {
+        return number == parid::sequence_init || number == parid::vax_sequence_init;
+    };
+    McMod& channel = *through.mcMod;
+    const uint16_t event_writer = par_id - first_event_writer;
+    if (starts_sequence(par_id)) {
+        channel.writersInDrive |= sequences;
+    } else if (event_writer < drive_block::first_library_instance) {
+        const uint16_t target = value.as_number();
+        const uint16_t own_bit = 1 << event_writer;
+        channel.writersInDrive &= ~own_bit;
+        if (starts_sequence(target) || has_shadow(channel, target))
+            channel.writersInDrive |= own_bit;
+    } else {
+        return;
+    }
+    note_unknown_writes(through);
+}
+
+void note_number(McObj& through, uint16_t par_id, const ForeignValue& value)
+{
+    note_writer_in_drive(through, par_id, value);
+    const std::optional<AxisFunction> function = function_of(par_id);
+    McObj& object = through.mcMod->realAxisObj[function && function->of_virtual_axis];
+    if (&object == &through && function && sets_automat(function->slot))
+        doubt_automat(object, function->slot);
+    else if (&object == &through)
+        note_entry(object, par_id, false);
+    else if (has_shadow(*object.mcMod, par_id))
+        object.writtenByOthers = true;
+}
+
+ForeignValue value_in(const void* entry, uint16_t mode)
+{
+    switch (mode) {
+    case par_list_mode::address: return {static_cast<const par_entry_address*>(entry)->value};
+    case par_list_mode::text9:
+        return {static_cast<const par_entry_text9*>(entry)->text, sizeof(par_entry_text9::text)};
+    case par_list_mode::text13:
+        return {static_cast<const par_entry_text13*>(entry)->text, sizeof(par_entry_text13::text)};
+    default: return {static_cast<const par_entry_value*>(entry)->value};
+    }
+}
+
+/// Whatever the form of a user's list, its entries begin with the number. One with a wrong length may end anywhere.
+void note_list(McObj& object)
+{
+    const McObjParArray& list = object.parArray.header;
+    const uint8_t size = list_entry_size(list.mode);
+    const uint32_t count = size != 0 && list.entries != nullptr ? list.length / size : 0;
+    if (count > list_capacity)
+        return note_unknown_writes(object);
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto* entry = static_cast<const uint8_t*>(list.entries) + i * size;
+        uint16_t par_id = 0;
+        std::memcpy(&par_id, entry, sizeof(par_id));
+        note_number(object, par_id, value_in(entry, list.mode));
+    }
+}
+
+void note_service(McObj& object, uint16_t action)
+{
+    const nc_service_req& service = axis_of(object).service;
+    const bool is_text = (action & action_flag::as_text) != 0;
+    note_number(object, service.par_id,
+                is_text ? ForeignValue{service.text, sizeof(service.text)}
+                        : ForeignValue{service.data_address});
+}
+
+/// Returns whether somebody may write any parameter of the axis at this moment.
+bool others_write(const McObj& object)
+{
+    const auto writes = [&](const McObj& sender) {
+        return request_is_open(sender.dataObjectLock) || sender.setupLock.count != 0 ||
+               (&sender != &object && request_is_open(sender.parArrayLock));
+    };
+    const McObj* const axes = object.mcMod->realAxisObj;
+    return writes(axes[0]) || writes(axes[1]) || object.mcMod->writersInDrive != 0;
+}
+
+} // namespace
+
+bool writes_for_others(uint16_t subject, uint16_t action)
+{
+    switch (subject) {
+    case ncSERVICE: return (action & ~(action_flag::as_text | action_flag::library)) == ncWRITE;
+    case ncPAR_LIST: return action == ncINIT;
+    case ncPAR_TABLE: return action == ncDOWNLOAD;
+    case ncPAR_SEQUENCE: return action == ncINIT;
+    default: return false;
+    }
+}
+
+void note_written_by_others(McObj& object, uint16_t subject, uint16_t action)
+{
+    switch (subject) {
+    case ncSERVICE: return note_service(object, action);
+    case ncPAR_LIST: return note_list(object);
+    default: return note_unknown_writes(object);
+    }
+}
+
+void note_unknown_writes(McObj& object)
+{
+    for (McObj& axis : std::span(object.mcMod->realAxisObj, 2))
+        axis.writtenByOthers = true;
+}
+
+void note_entry(McObj& object, uint16_t par_id, bool with_shadow)
+{
+    const std::optional<AxisFunction> function = function_of(par_id);
+    if (!with_shadow)
+        std::ranges::fill(shadow_of(object, function, par_id), std::byte{0xFF});
+    if (function && limits_states(object, function->slot))
+        distrust_limits(object.automat);
+}
+
+void void_doubtful_shadows(McObj& object)
+{
+    if (!object.writtenByOthers)
+        return;
+    publish(object.writtenByOthers, false); // first: the begin hook may set it again at any moment
+    if (others_write(object))
+        object.writtenByOthers = true;
+    void_shadow(object.shadow);
+    void_shadow(object.startShadow);
+    void_block_settings(object.camCouplings);
+    object.coupling.programDoubt = std::max(object.coupling.programDoubt, ProgramDoubt::unlikely);
+    if (has_own_data(object) && object.axisState != state_cam_automat)
+        distrust_all(object.automat);
+}
+
+bool has_own_data(const McObj& slave)
+{
+    return slave.autParFbId == fb_id::MC_KQ_InitAutData || slave.autParFbId == fb_id::MC_KQ_AutControl;
+}
+
+} // namespace motion_library

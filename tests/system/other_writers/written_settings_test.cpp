@@ -1,0 +1,154 @@
+// Settings behind which a block does not look again: those of the cam automat, of an event move and of drive blocks.
+
+#include "system/automat/own_automat.h"
+#include "system/cam_couplings/cam_machine.h"
+#include "test_tool.h"
+#include "triggered_axes.h"
+
+#include "block_parameter.h"
+#include "event_moves.h"
+#include "extended_cam_in.h"
+#include "gears.h"
+#include "parameter_lists.h"
+#include "parid_access.h"
+
+namespace other_writers_test
+{
+
+/// Writes numbers of any size, one after the other.
+uint16_t write_numbers(bench::Controller& plc, DRX40AXIS_typ* axis,
+                       std::vector<std::pair<uint16_t, int32_t>> numbers)
+{
+    std::vector<par_entry_address> entries;
+    for (auto& [par_id, value] : numbers)
+        entries.push_back({par_id, 0, &value});
+    const ParList list = {.length = entries.size() * sizeof(entries[0]), .entries = entries.data()};
+    MC_KQ_InitParList_typ block{.Axis = axis, .ParList = &list};
+    return execute_to_result(plc, block);
+}
+
+class WrittenAutomat : public OwnAutomat
+{
+protected:
+    /// Has the slave no longer follow in the state in which a gear runs.
+    void cut_gear()
+    {
+        constexpr int in_gear = 2;
+        ASSERT_EQ(write_numbers(plc, slave,
+                                {{parid::automat_state_index, in_gear}, {parid::automat_slave_factor, 0}}),
+                  0);
+    }
+
+    void couple()
+    {
+        raise(gear.Execute);
+        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    }
+
+    int way_of_slave()
+    {
+        const int32_t before = slave.position();
+        move_to(master, static_cast<float>(master.position() + 1000), 2000);
+        return slave.position() - before;
+    }
+
+    MC_GearIn_typ gear{.Master = master,
+                       .Slave = slave,
+                       .RatioNumerator = 1,
+                       .RatioDenominator = 1,
+                       .MasterMaxVelocity = 5000};
+};
+
+TEST_F(WrittenAutomat, AGearRunsAtItsRatio)
+{
+    use(gear);
+    couple();
+    EXPECT_EQ(way_of_slave(), 1000);
+    stop(slave);
+    cut_gear();
+    couple();
+    EXPECT_EQ(way_of_slave(), 1000) << "written before the coupling";
+
+    cut_gear();
+    couple();
+    EXPECT_EQ(way_of_slave(), 1000) << "written during the coupling";
+}
+
+TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgain)
+{
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(write_numbers(plc, slave,
+                            {{parid::automat_state_index, 1},
+                             {parid::automat_slave_factor, 0},
+                             {parid::automat_master_start_interval, 500},
+                             {parid::automat_master_interval_start_index, 1},
+                             {parid::automat_master_interval_start, 400}}),
+              0);
+    data.Common.StartInterval = 300;
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 1100);
+    EXPECT_EQ(slave.position(), 2000);
+}
+
+TEST(WrittenEventSource, AnEventMoveWaitsForItsOwnEvent)
+{
+    TriggeredMachine machine;
+    MC_KQ_EventMoveAdditive_typ move{.Axis = machine.axis,
+                                     .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+                                     .Distance = 100,
+                                     .Velocity = 5000,
+                                     .Acceleration = 100'000,
+                                     .Deceleration = 100'000,
+                                     .Mode = event_move_mode::once};
+    machine.use(move);
+    for (const int target : {100, 200}) {
+        machine.raise(move.Execute);
+        ASSERT_TRUE(machine.until([&] { return move.Active; })) << move.ErrorID;
+        machine.plc.cycles(10);
+        machine.pulse_trigger();
+        ASSERT_TRUE(machine.until([&] { return move.Done; }, std::chrono::seconds(3))) << target;
+        EXPECT_EQ(machine.axis.position(), target);
+        EXPECT_EQ(write_numbers(machine.plc, machine.axis,
+                                {{parid::basis_movements_event_start_parid_event,
+                                  parid::function_block_constant_zero}}),
+                  0);
+    }
+    machine.plc.stop();
+}
+
+/// Only the tool may write the settings of drive blocks that belong to the library.
+TEST(WrittenDriveBlock, ACouplingLeavesItsCamWhereItIsTold)
+{
+    using namespace cam_couplings;
+    CamMachine<MC_KQ_CamIn_typ> m({.CamTableID = slope,
+                                   .MasterStartPosition = 1000,
+                                   .MasterFactor = 1,
+                                   .SlaveFactor = 1,
+                                   .CouplingMode = cam_coupling_mode::lead_out,
+                                   .LeadOutMasterDistance = 400,
+                                   .LeadOutSlaveDistance = 100});
+    m.block.LeadOutMasterPosition = 600;
+    m.enable();
+    m.disable();
+    test_support::TestTool tool{m.plc, *m.slave.axis};
+    ASSERT_NO_FATAL_FAILURE(tool.take());
+    constexpr uint8_t last_instance = drive_block::instances - 1;
+    float threshold = 200;
+    tool.copy().service.par_id =
+        block_parameter(drive_block::Type::cmp, drive_block::cmp::threshold, last_instance);
+    tool.copy().service.data_address = &threshold;
+    ASSERT_EQ(tool.act(ncSERVICE, ncWRITE | action_flag::library), action_status::accepted);
+    m.plc.cycles(10);
+    ASSERT_EQ(tool.copy().service.answer, tool.copy().service.par_id);
+    ASSERT_NO_FATAL_FAILURE(tool.give_back());
+
+    m.enable();
+    m.command(m.block.StartCoupling);
+    m.slave_at(1100);
+    m.command(m.block.EndCoupling);
+    EXPECT_EQ(m.slave_at(1550), 275);
+    EXPECT_EQ(m.slave_at(2500), 500 + 100);
+}
+
+} // namespace other_writers_test
