@@ -112,6 +112,31 @@ TEST(SharedLocks, AMovementAndAReaderBothHaveTheirTurn)
     machine.sweep({.one = move, .other = read});
 }
 
+/// Whoever writes may come in between a look at what the drive has and the list that relies on it, or the other way round.
+TEST(SharedLocks, TheNextMovementHasItsOwnSpeedBehindAWrittenOne)
+{
+    Machine machine(Drive::emulated);
+    const MC_MoveAdditive_typ next{.Axis = &machine.axis,
+                                   .Distance = 50,
+                                   .Velocity = 5000,
+                                   .Acceleration = steep,
+                                   .Deceleration = steep};
+    MC_MoveAdditive_typ move = next;
+    float speed = 0;
+    const MC_KQ_ReadParID_typ read{.Axis = &machine.axis,
+                                   .ParID = parid::move_speed_positive,
+                                   .DataAddress = &speed,
+                                   .DataType = any_data_type};
+    for (DRX40AXIS_typ* through : {&machine.axis, &machine.twin}) {
+        MC_KQ_WriteParIDText_typ write{.Axis = through, .ParID = parid::move_speed_positive, .DataText = "7"};
+        machine.sweep({.one = move, .other = write, .check = [&] {
+                           machine.execute(next);
+                           machine.execute(read);
+                           EXPECT_EQ(speed, next.Velocity);
+                       }});
+    }
+}
+
 MC_KQ_HomeDrxEncoder_typ homing_of_encoder(Machine& machine)
 {
     const uint16_t homed = block_parameter(drive_block::Type::bit, drive_block::bit::result_value1_ui1, 15);
