@@ -149,6 +149,17 @@ float limit_deceleration(const pxc_axis& axis, bool positive)
     return positive ? limits.a2_pos : limits.a2_neg;
 }
 
+/// Against an obstacle or its load, a motor is given far more than its speed. It must not set off with that when it comes free,
+/// but one that turns slows down from what it has, also if its amplifier needs more than it should.
+int32_t output_in_front_of_ramp(const pxc_axis& axis)
+{
+    const output_stage& output = axis.output;
+    const move_para& limits = axis.generator.profile.limits;
+    const float turning = 2 * axis.loop.actual_speed;
+    return std::clamp(output.servo_output, -truncate(std::max(limits.v_neg, -turning) * output.servo_scale),
+                      truncate(std::max(limits.v_pos, turning) * output.servo_scale));
+}
+
 } // namespace
 
 void ReadInput(pxc_axis& axis)
@@ -223,6 +234,8 @@ void WriteOutputSmOhneOffset(pxc_axis& axis)
 void EmergencyRampServo(pxc_axis& axis)
 {
     output_stage& output = axis.output;
+    if (output.ramp_armed)
+        output.servo_output = output_in_front_of_ramp(axis);
     if (output.servo_output == 0) {
         output.speed_set_value = 0;
         finish_ramp(axis);

@@ -1,6 +1,5 @@
 #include "position_loop/position_loop.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "encoder/actual_position.h"
@@ -19,18 +18,6 @@ namespace
 
 axis_position& input_set_position(pxc_axis& axis) { return axis.generator.profile.output; }
 
-/// A blocked motor is given far more than its speed, and must not set off with that when it comes free. One that turns slows down
-/// from what it has, also if its amplifier needs more than it should.
-void limit_output_of_blocked_motor(pxc_axis& axis)
-{
-    output_stage& output = axis.output;
-    const move_para& limits = axis.generator.profile.limits;
-    const float turning = 2 * std::fabs(axis.loop.actual_speed);
-    output.servo_output =
-        std::clamp(output.servo_output, -truncate(std::max(limits.v_neg, turning) * output.servo_scale),
-                   truncate(std::max(limits.v_pos, turning) * output.servo_scale));
-}
-
 /// Returns true, and reports it, when the lag error is too large to go on.
 bool lag_error_stops(pxc_axis& axis)
 {
@@ -43,7 +30,6 @@ bool lag_error_stops(pxc_axis& axis)
     if (magnitude <= loop.lag_error_stop)
         return false;
     write_error_fifo_r4(axis, error::lag_error_stop, loop.lag_error);
-    limit_output_of_blocked_motor(axis);
     return true;
 }
 

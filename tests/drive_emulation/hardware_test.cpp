@@ -108,25 +108,40 @@ TEST(Servo, StopsWhenTheLagErrorExceedsItsLimit)
     EXPECT_EQ(drive.drive16.set_value, 0);
 }
 
-/// The controller asks for 50000 units/s. A motor that turns is not jolted; a blocked one may come free.
-TEST(Servo, StopsByLagFromTheSpeedLimitWhenItsMotorIsBlocked)
+/// Away from its place, a motor is given the highest set value. One that turns is not jolted; one that doesn't may come free.
+TEST(Servo, StopsFromItsSpeedLimitWhenItsMotorDoesNotFollow)
 {
-    struct Motor
+    struct Case
     {
-        uint16_t places[3];
+        const char* what;
+        int step; ///< of the motor in each cycle
+        std::function<void(HardwareBench&)> stop;
         int from_speed;
     };
-    for (const Motor& motor : {Motor{{1000, 1000, 1001}, 20'000}, Motor{{500, 1000, 1500}, 50'000}}) {
+    const auto lag = [](auto& drive) { drive.write(parid::lag_error_stop, 1); };
+    for (const Case& c :
+         {Case{"blocked", 0, lag, 20'000},
+          Case{"blocked, and its amplifier fails", 0, [](auto& drive) { drive.drive16.drive_ok = 0; },
+               20'000},
+          Case{"blocked, and its encoder fails", 0, [](auto& drive) { drive.encoder.status = 0; }, 20'000},
+          Case{"pulled away by its load", 500, lag, 20'000}, Case{"turns", -400, lag, 2 * 400 * 64}}) {
+        SCOPED_TRACE(c.what);
         HardwareBench drive(servo);
         drive.write(parid::max_speed_negative, 20'000);
         switch_servo_on(drive);
-        drive.write(parid::position_gain, 50);
-        for (const uint16_t place : motor.places) {
-            drive.encoder.counter = place;
+        drive.write(parid::lag_error_stop, 1e6);
+        drive.write(parid::position_gain, 1e6);
+        drive.encoder.counter = 3000;
+        drive.before_cycle = [&drive, step = c.step, modules = drive.before_cycle] {
+            modules();
+            drive.encoder.counter = static_cast<uint16_t>(drive.encoder.counter + step);
+        };
+        drive.cycle(2);
+        EXPECT_EQ(drive.drive16.set_value, -32767);
+        c.stop(drive);
+        for (int k = 0; k < 3 && drive.drive16.set_value == -32767; ++k)
             drive.cycle();
-        }
-        drive.cycle();
-        EXPECT_EQ(drive.drive16.set_value, 3906 - motor.from_speed / 2);
+        EXPECT_EQ(drive.drive16.set_value, 3906 - c.from_speed / 2);
     }
 }
 
