@@ -17,6 +17,11 @@ constexpr uint32_t largest_mode = 127;
 
 bool controller_moves_brake(const pxc_axis& axis) { return axis.brake.mode & brake_mode::by_controller; }
 
+bool is_under_way(uint32_t cycles, float delay)
+{
+    return static_cast<float>(cycles) * pxc.tc_cycle_time < delay;
+}
+
 /// The mechanics need their time: the state follows the output after the delay of its direction.
 void brake_task(pxc_axis& axis, void*)
 {
@@ -24,8 +29,7 @@ void brake_task(pxc_axis& axis, void*)
     const bool release = brake.output != 0;
     uint32_t& cycles = release ? brake.release_cycles : brake.engage_cycles;
     (release ? brake.engage_cycles : brake.release_cycles) = 0;
-    const float delay = release ? brake.release_delay : brake.engaging_delay;
-    if (static_cast<float>(cycles) * pxc.tc_cycle_time < delay) {
+    if (is_under_way(cycles, release ? brake.release_delay : brake.engaging_delay)) {
         cycles++;
     } else if (release) {
         brake.state = released;
@@ -63,7 +67,7 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
 /// Sets an error response and returns true when the brake belongs to the controller now.
 Failed chk_brake_cmd(const pxc_axis& axis)
 {
-    if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase != controller_phase::on)
+    if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase == controller_phase::off)
         return false;
     return refuse(error::brake_command_while_on);
 }
@@ -92,24 +96,34 @@ void init_brake_var(pxc_axis& axis)
 
 void brake_on(pxc_axis& axis)
 {
-    if (controller_moves_brake(axis))
-        axis.brake.output = 0;
+    if (!controller_moves_brake(axis))
+        return;
+    axis.brake.output = 0;
+    axis.brake.release_cycles = 0;
 }
 
 void brake_off(pxc_axis& axis)
 {
-    if (controller_moves_brake(axis))
-        axis.brake.output = 1;
+    if (!controller_moves_brake(axis))
+        return;
+    axis.brake.output = 1;
+    axis.brake.engage_cycles = 0;
 }
+
+// A brake that turns back on its way is neither engaged nor released, though its state has not changed.
 
 bool wait_brake_on(const pxc_axis& axis)
 {
-    return controller_moves_brake(axis) && axis.brake.state != engaged;
+    const holding_brake& brake = axis.brake;
+    return controller_moves_brake(axis) &&
+           (brake.state != engaged || is_under_way(brake.engage_cycles, brake.engaging_delay));
 }
 
 bool wait_brake_off(const pxc_axis& axis)
 {
-    return controller_moves_brake(axis) && axis.brake.state != released;
+    const holding_brake& brake = axis.brake;
+    return controller_moves_brake(axis) &&
+           (brake.state != released || is_under_way(brake.release_cycles, brake.release_delay));
 }
 
 bool brake_is_configured(const pxc_axis& axis) { return axis.brake.mode != brake_mode::none; }

@@ -35,9 +35,6 @@ void lreg_controller_off(pxc_axis& axis);
 /// Switches the power off at once, whatever the axis does.
 void power_off(pxc_axis& axis);
 
-/// The position loop already holds the axis while the brake opens, before the controller counts as on.
-bool holds_axis(const controller& controller);
-
 void ctrl_error_set(pxc_axis& axis, uint32_t flags);
 void ctrl_error_clr(pxc_axis& axis, uint32_t flags);
 /// Enters what keeps the controller from being switched on into the error list. Returns true when something does.

@@ -1,6 +1,7 @@
 // Commands that switch the controller on and off.
 
 #include "actions.h"
+#include "brake/holding_brake.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
 #include "movements/movement_run.h"
@@ -36,9 +37,17 @@ Failed check_controller_cmd_off(const pxc_axis& axis)
     return refuse(error::off_while_moving);
 }
 
+/// One whose brake still engages is at rest, too: nobody would repeat a command that it ignored.
+bool may_come_on(const pxc_axis& axis)
+{
+    const controller_phase phase = axis.controller.phase;
+    return phase == controller_phase::off ||
+           (phase == controller_phase::switching_off && wait_brake_on(axis));
+}
+
 void controller_on(pxc_axis& axis)
 {
-    if (check_controller_cmd_on(axis) || axis.controller.phase != controller_phase::off)
+    if (check_controller_cmd_on(axis) || !may_come_on(axis))
         return;
     ctrl_state_on(axis);
     axis.generator.profile.output_acceleration = 0;

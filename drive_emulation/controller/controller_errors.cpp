@@ -13,6 +13,13 @@ namespace
 
 constexpr uint32_t reported_only = controller_error::quickstop | controller_error::without_stop;
 
+/// The position loop already holds the axis while the brake opens, before the controller counts as on.
+bool holds_axis(const controller& controller)
+{
+    return controller.status != 0 ||
+           (controller.phase != controller_phase::off && controller.on_step == switch_on_step::brake_release);
+}
+
 void ctrl_error_info(pxc_axis& axis, uint32_t flags)
 {
     if (flags & controller_error::encoder_not_ready)
@@ -34,12 +41,6 @@ void watch_encoder(pxc_axis& axis, encod_rec& encoder)
 }
 
 } // namespace
-
-bool holds_axis(const controller& controller)
-{
-    return controller.status != 0 ||
-           (controller.phase != controller_phase::off && controller.on_step == switch_on_step::brake_release);
-}
 
 void ctrl_error_set(pxc_axis& axis, uint32_t flags)
 {

@@ -61,10 +61,10 @@ void follow_actual_position(pxc_axis& axis)
 
 void switch_off(pxc_axis& axis)
 {
-    const bool never_on = axis.controller.on_step == switch_on_step::power_stage;
-    if (!wait_brake_on(axis) || never_on)
+    const controller& controller = axis.controller;
+    if (!wait_brake_on(axis))
         switched_off(axis);
-    else if (axis.controller.stop.output_ramp)
+    else if (controller.stop.output_ramp || controller.on_step == switch_on_step::power_stage)
         follow_actual_position(axis);
     else
         control_position(axis);
@@ -86,6 +86,8 @@ struct power_stage_state
 {
     bool drive_ok;
     bool drive_ready;
+
+    bool ready() const { return drive_ok && drive_ready; }
 };
 
 power_stage_state power_stage(const pxc_axis& axis)
@@ -101,9 +103,9 @@ void wait_for_power_stage(pxc_axis& axis)
     controller& controller = axis.controller;
     const power_stage_state state = power_stage(axis);
     follow_actual_position(axis);
-    if (state.drive_ok && state.drive_ready) {
+    if (state.ready()) {
         if (check_stopping_errors(axis)) { // they have come during the wait
-            switched_off(axis);
+            lreg_controller_off(axis);
             return;
         }
         brake_off(axis);
@@ -120,13 +122,18 @@ void wait_for_power_stage(pxc_axis& axis)
 
 void switch_on(pxc_axis& axis)
 {
-    if (axis.controller.on_step == switch_on_step::power_stage) {
+    controller& controller = axis.controller;
+    if (controller.on_step == switch_on_step::brake_release && !power_stage(axis).ready()) {
+        brake_on(axis); // until the power stage holds the load again
+        controller.on_step = switch_on_step::power_stage;
+    }
+    if (controller.on_step == switch_on_step::power_stage) {
         wait_for_power_stage(axis);
         return;
     }
     control_position(axis);
     // A lag error in this very cycle has already started a stop.
-    if (axis.controller.phase == controller_phase::switching_on && !wait_brake_off(axis))
+    if (controller.phase == controller_phase::switching_on && !wait_brake_off(axis))
         switched_on(axis);
 }
 
@@ -182,6 +189,7 @@ void ctrl_state_on(pxc_axis& axis)
     controller.switch_on_cycles = truncate(power_stage_time_out * pxc.inv_tc_cycle_time);
     controller.on_step = switch_on_step::power_stage;
     controller.phase = controller_phase::switching_on;
+    controller.status = 0;
     controller.stop.output_ramp = controller.stop.finished = false;
     set_enable_output(axis, 1);
     if (!axis.simulation.active)

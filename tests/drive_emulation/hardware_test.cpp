@@ -169,31 +169,18 @@ TEST(Supervision, ReportsADeadModuleOnce)
     EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
 }
 
-TEST(Supervision, AnAmplifierThatFailsIsNamedWheneverItHoldsTheAxis)
+TEST(Supervision, AnAmplifierThatFailsDuringAStopIsNamedAtOnce)
 {
-    for (const bool brake_opens : {false, true}) {
-        SCOPED_TRACE(brake_opens ? "while the brake opens" : "during a stop");
-        HardwareBench drive(servo);
-        if (brake_opens) {
-            drive.write(parid::digital_inputs_ignore_limit_switch, 1);
-            drive.write(parid::motor_holding_brake_release_delay, 0.5);
-            drive.write(parid::motor_holding_brake_mode, 77);
-            ASSERT_EQ(drive.write(parid::controller_command, 258).error(), 0);
-            drive.cycle(5);
-            ASSERT_EQ(drive.drive16.brake, 1);
-        } else {
-            switch_servo_on(drive);
-            drive.write(parid::limit_min_time_controller_active_after_stop, 1);
-            drive.write(parid::stop_with_deceleration, 100);
-            drive.cycle();
-        }
-        EXPECT_NE(drive.read(parid::controller_state).u2(), 5);
-        drive.drive16.drive_ok = 0;
-        drive.cycle(3);
-        EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::drive_not_ok);
-        EXPECT_EQ(drive.drive16.brake, 0);
-        EXPECT_EQ(drive.drive16.set_value, 0);
-    }
+    HardwareBench drive(servo);
+    switch_servo_on(drive);
+    drive.write(parid::limit_min_time_controller_active_after_stop, 1);
+    drive.write(parid::stop_with_deceleration, 100);
+    drive.cycle();
+    EXPECT_EQ(drive.read(parid::controller_state).u2(), 2);
+    drive.drive16.drive_ok = 0;
+    drive.cycle(3);
+    EXPECT_EQ(drive.read(parid::drive_error_record).u2(), error::drive_not_ok);
+    EXPECT_FALSE(drive.status() & drive_status::CONTROLLER_ON);
 }
 
 TEST(Supervision, APowerStageThatDoesNotComeEndsTheSwitchOn)
@@ -683,6 +670,75 @@ TEST(HoldingBrake, IsAwaitedWhenTheControllerSwitches)
     drive.write(parid::controller_command, 259);
     EXPECT_EQ(drive.drive16.brake, 0);
     EXPECT_NEAR(cycles_until(false), 8, 1); // the controller holds the axis until then
+}
+
+/// A motor with a brake that takes 32 cycles to open and 32 to close.
+class BrakedMotor : public HardwareBench
+{
+public:
+    BrakedMotor() : HardwareBench(servo)
+    {
+        write(parid::digital_inputs_ignore_limit_switch, 1);
+        write(parid::motor_holding_brake_release_delay, 0.5);
+        write(parid::motor_holding_brake_engaging_delay, 0.5);
+        write(parid::motor_holding_brake_mode, 77);
+        EXPECT_EQ(write(parid::controller_command, 258).error(), 0);
+        cycle(20);
+        EXPECT_EQ(drive16.brake, 1);
+    }
+    bool is_on() const { return (status() & drive_status::CONTROLLER_ON) != 0; }
+};
+
+TEST(HoldingBrake, HoldsTheLoadWhileTheAmplifierIsAwaitedAgain)
+{
+    BrakedMotor drive;
+    drive.drive16.drive_ok = 0;
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.brake, 0);
+    drive.drive16.drive_ok = 1;
+    drive.cycle(30);
+    EXPECT_FALSE(drive.is_on());
+    drive.cycle(10);
+    EXPECT_TRUE(drive.is_on());
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+}
+
+/// The program may cut the amplifier's power as soon as it has switched the axis off.
+TEST(HoldingBrake, EngagesWithoutTheAmplifier)
+{
+    BrakedMotor drive;
+    drive.cycle(20);
+    ASSERT_TRUE(drive.is_on());
+    drive.write(parid::controller_command, 259);
+    drive.drive16.drive_ok = 0;
+    drive.cycle(40);
+    EXPECT_FALSE(drive.is_on());
+    EXPECT_FALSE(drive.status() & drive_status::ERROR);
+}
+
+TEST(HoldingBrake, OpensAgainForACommandThatComesWhileItEngages)
+{
+    BrakedMotor drive;
+    drive.write(parid::controller_command, 259);
+    drive.cycle(5);
+    EXPECT_EQ(drive.inputs.enable, 1); // it was half open
+    EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
+    drive.cycle(40);
+    EXPECT_TRUE(drive.is_on());
+}
+
+TEST(HoldingBrake, BelongsToTheControllerWhileItIsMovedByIt)
+{
+    constexpr int engage = 258, release = 259;
+    BrakedMotor drive;
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), error::brake_command_while_on);
+    drive.cycle(20);
+    EXPECT_TRUE(drive.is_on());
+    drive.write(parid::controller_command, 259);
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, release).error(),
+              error::brake_command_while_on);
+    drive.cycle(40);
+    EXPECT_FALSE(drive.is_on());
 }
 
 TEST(FailedEncoder, DoesNotBecomeReadyByBeingChosenAsAMaster)

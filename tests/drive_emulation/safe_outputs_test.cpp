@@ -1,4 +1,5 @@
-// Whatever is commanded: an axis that is off or simulated moves nothing, and its brake holds.
+// Whatever is commanded: an axis that is off or simulated moves nothing, and its brake holds. A load that hangs on it is held by the
+// motor or by the brake.
 
 #include "hardware_bench.h"
 
@@ -21,6 +22,8 @@ public:
             modules();
             place_ = servo ? place_ + drive16.set_value * (100000.0 / 32767 / 64) : drive16.set_value;
             encoder.counter = static_cast<uint16_t>(static_cast<int64_t>(std::floor(place_)));
+            engaged_cycles_ = drive16.brake != 0 ? 0 : engaged_cycles_ + 1;
+            falls = engaged_cycles_ < 3 && inputs.enable == 0;
         };
         const std::pair<uint16_t, double> parameters[] = {
             {parid::motor_holding_brake_release_delay, 0.05},
@@ -44,8 +47,11 @@ public:
     Outputs outputs() const { return {drive16.set_value, inputs.enable, drive16.brake}; }
     bool is_still() { return axis().controller.phase == controller_phase::off || axis().simulation.active; }
 
+    bool falls = false; ///< the motor has no power, and the brake is open or still closes
+
 private:
     double place_ = 0;
+    int engaged_cycles_ = 10;
 };
 
 /// One command in two cycles.
@@ -88,6 +94,28 @@ TEST(SafeOutputs, KeepAnAxisStillThatIsOffOrSimulated)
                 continue;
             ASSERT_EQ(machine.outputs(), before) << "command " << k;
             ASSERT_EQ(before.enable + before.brake, 0) << "command " << k;
+        }
+    }
+}
+
+TEST(SafeOutputs, HoldALoadUntilTheBrakeDoes)
+{
+    for (uint32_t seed = 0; seed < 12; seed++) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        Machine machine(servo);
+        for (int k = 0; k < 1500; k++) {
+            machine.drive16.drive_ok = random() % 10 != 0;
+            machine.encoder.status = random() % 50 != 0;
+            switch (random() % 8) {
+            case 0:
+            case 1: machine.write(parid::controller_command, 258); break;
+            case 2: machine.write(parid::controller_command, 259); break;
+            case 3: machine.command(parid::quickstop); break;
+            case 4: machine.write(parid::error_reaction, random() % 5); break;
+            default: machine.cycle();
+            }
+            ASSERT_FALSE(machine.falls) << "command " << k;
         }
     }
 }
