@@ -125,6 +125,38 @@ INSTANTIATE_TEST_SUITE_P(
                        error::manual_restart_necessary}),
     [](const auto& test) { return std::string(test.param.name); });
 
+/// Its start is tried again all the time, and its flash memory wears out.
+TEST_F(DriveDownload, DriveThatDoesNotTakeItsSoftwareIsNotBurntForEver)
+{
+    add_drive(3);
+    drive.software.operating_system.version = 0x5230;
+    drive.software.version_after_burning = 0x5242;
+    const auto module = [](uint16_t version) {
+        return system_module("drx40sys", 0x5240,
+                             {{parid::system_module_operating_system, 757, version, type}});
+    };
+    plc.add(module(0x5241));
+    ASSERT_TRUE(start());
+    auto burns_in_a_minute = [&, before = 0]() mutable {
+        plc.run(60s);
+        const int burns = static_cast<int>(drive.written(parid::system_module_burn));
+        return burns - std::exchange(before, burns);
+    };
+    EXPECT_EQ(burns_in_a_minute(), 3);
+    EXPECT_EQ(burns_in_a_minute(), 0);
+    EXPECT_EQ(axes[0]->message.shown.number, error::download_data_differ);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+
+    act(axes[0]->head, ncNETWORK, ncINIT);
+    EXPECT_EQ(burns_in_a_minute(), 1) << "somebody has asked for it";
+    drive.power_off();
+    plc.run(1s);
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    EXPECT_EQ(burns_in_a_minute(), 3) << "it may be another drive";
+    plc.add(module(0x5244));
+    EXPECT_EQ(burns_in_a_minute(), 3) << "the controller has got other software for it";
+}
+
 class DriveThatMayNotBeReset : public DriveDownload, public testing::WithParamInterface<uint8_t>
 {};
 

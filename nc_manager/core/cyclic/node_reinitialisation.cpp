@@ -67,9 +67,11 @@ void look_for_drive(const global_block& manager, drive_node& node)
             return; // the FIFO is full: next cycle
         reinit.idle_request = idle_request::posted;
         reinit.step = reinit_step::read_boot_state;
-    } else if (is_requested(node)) {
-        start_from(reinit, startup_step::boot_state);
+        return;
     }
+    node.burns = 0; // another drive may come
+    if (is_requested(node))
+        start_from(reinit, startup_step::boot_state);
 }
 
 void drive_is_back(global_block& manager, drive_node& node)

@@ -27,6 +27,9 @@ namespace
 constexpr uint32_t burn_limit_us = 90000000;
 constexpr uint32_t burn_poll_ms = 500;
 
+/// A drive that still lacks its image gets it no more by itself. Its start is tried again all the time, and flash memory wears out.
+constexpr uint8_t most_burns = 3;
+
 /// Bit in the answer to `parid::system_module_burn_status`
 constexpr uint8_t burn_error = 0x80;
 
@@ -74,6 +77,12 @@ bool is_too_old(const download_pass& pass, const ncsysmod_drx_desc& image, const
     return true;
 }
 
+bool is_burnt_in_vain(const download_pass& pass, const ncsysmod_drx_desc& image, const drive_node& node)
+{
+    const bool by_itself = pass.target && node.reinit.request == reinit_request::none;
+    return by_itself && node.burns >= most_burns && !differs(image, node.burnt);
+}
+
 void wait_until_idle(drive_node& node)
 {
     nc_err_rec ignored{};
@@ -105,6 +114,10 @@ void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
             node.image_available = 1;
         if (node.download_image || !differs(image, node.before_download) || is_too_old(pass, image, node))
             return;
+        if (is_burnt_in_vain(pass, image, node)) {
+            node.download_error = node.burnt.error;
+            return;
+        }
         node.download_image = &image;
         node.download_pending = 1;
         ++image.selected_nodes;
@@ -139,6 +152,17 @@ void transfer_ncsysmod_set_net_phase(const download_pass& pass)
 
 // Burning and verification.
 
+void count_burn(drive_node& node, const ncsysmod_drx_desc& image)
+{
+    if (differs(image, node.burnt)) {
+        node.burnt = {.length = image.length, .version = image.version};
+        std::memcpy(node.burnt.date, image.date, sizeof node.burnt.date);
+        node.burns = 0;
+    }
+    if (node.burns < most_burns)
+        ++node.burns;
+}
+
 void wait_for_burn(drive_node& node, uint32_t start)
 {
     for (;;) {
@@ -159,7 +183,10 @@ void wait_for_burn(drive_node& node, uint32_t start)
 void transfer_ncsysmod_wait_burn_complete(download_pass& pass)
 {
     const uint32_t start = RtkReadUsecCounter();
-    for_selected(pass, nullptr, [&](drive_node& node) { wait_for_burn(node, start); });
+    for_selected(pass, nullptr, [&](drive_node& node) {
+        count_burn(node, *image_of(node));
+        wait_for_burn(node, start);
+    });
 }
 
 void transfer_ncsysmod_test_sw_reset_config(download_pass& pass)
@@ -251,6 +278,7 @@ void transfer_ncsysmod_error_handling(download_pass& pass, const char* module_na
     for_concerned(pass, [&](drive_node& node) {
         if (node.download_error.number == 0)
             return;
+        node.burnt.error = node.download_error;
         write_err_rec_all(node, node.download_error, true);
         if (node.download_request_error.number != 0)
             write_err_rec_all(node, node.download_request_error, true);
