@@ -95,10 +95,11 @@ TEST_F(InitParameters, WithoutANodeFillOnlyObjectsThatNameThem)
 {
     header.node = 0;
     deploy_with_module("start");
-    deployed.name = {"gAxis1", 6};
+    std::strcpy(axis.head.name, "gAxis1");
     load(block(404, "abcd") + std::string(4, 0), "other");
     EXPECT_EQ(axis.message.shown.number, 32088);
-    EXPECT_TRUE(drive.plc.logbook().has(10560, 0, "gAxis1: no InitParameterModule \"start\""));
+    EXPECT_TRUE(
+        drive.plc.logbook().has(10560, 32088, "gAxis1: InitParameterModule \"start\" does not exist"));
     EXPECT_EQ(axis.limits.in_position_time, 0);
     load(block(404, "abcd") + std::string(4, 0));
     EXPECT_NE(axis.limits.in_position_time, 0);

@@ -292,8 +292,8 @@ TEST(ManagerStart, FindsItsFifoInUse)
     RtkCreateFifo("Drx40MsgFifo", 160, 0, &fifo);
     machine.start();
 
-    // Clients can bind, but get no work done; the axis tells why.
-    EXPECT_EQ(machine.log(), std::vector<Entry>());
+    // Clients can bind, but get no work done; the axis and the logbook tell why.
+    EXPECT_EQ(machine.log(), (std::vector<Entry>{{10560, 32500, 1, "DRX40MAN: no drive starts (see info)"}}));
     EXPECT_EQ(machine.allocate(0x8000, 0xFFFF, 0xFFFF, NCALLOC_NC_LIST), 0);
     EXPECT_EQ(machine.allocate(0x8000, 1, 12, 1), action_status::init_error);
     EXPECT_NE(machine.found, nullptr);

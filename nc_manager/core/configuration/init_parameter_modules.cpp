@@ -45,9 +45,13 @@ void copy_block(uint8_t* structure, uint32_t offset, const uint8_t* data, uint32
     }
 }
 
-void report(global_block& manager, nc_object& object, const nc_err_rec& error)
+void report(global_block& manager, nc_object& object, std::string_view module, const nc_err_rec& error)
 {
     write_err_rec(object, error);
+    log_error(log_text("%s: InitParameterModule \"%.*s\" %s", object.user_structure->name,
+                       static_cast<int>(module.size()), module.data(),
+                       error.number == error::init_module_missing ? "does not exist" : "cannot be used"),
+              error.number);
     manager.init_error = {
         .number = error.number, .info = static_cast<uint16_t>(error.info), .par_id = error.par_id};
 }
@@ -77,7 +81,7 @@ void load(global_block& manager, nc_object& object, const nc_mod_props& module, 
 {
     nc_err_rec error{};
     if (enter_initpar_dat(manager, object, error, data, module.name)) {
-        report(manager, object, error);
+        report(manager, object, module.name, error);
         return;
     }
     object.init_par_module = module.address;
@@ -97,7 +101,7 @@ void load_into_named_object(global_block& manager, const nc_init_par_header& hea
     if (object == nullptr)
         return;
     if (object->deployed)
-        report(manager, *object, {.number = error::object_defined_twice});
+        report(manager, *object, module.name, {.number = error::object_defined_twice});
     load(manager, *object, module, data);
     constexpr uint8_t loaded = 2;
     if (object->object_type == nc_object_type::virtual_axis)
@@ -126,13 +130,9 @@ void read_initpar_mod(global_block& manager)
     }
     for (nc_depl_rec* record = first; record != end; ++record) {
         if (record->object != nullptr && record->init_parameter_module.length != 0 &&
-            record->object->init_par_name[0] == 0) {
-            report(manager, *record->object, {.number = error::init_module_missing});
-            // No drive starts now, so blocks only wait.
-            log_error(log_text("%.*s: no InitParameterModule \"%.*s\"", static_cast<int>(record->name.length),
-                               record->name.text, static_cast<int>(record->init_parameter_module.length),
-                               record->init_parameter_module.text));
-        }
+            record->object->init_par_name[0] == 0)
+            report(manager, *record->object, std::string_view(record->init_parameter_module),
+                   {.number = error::init_module_missing});
     }
 }
 

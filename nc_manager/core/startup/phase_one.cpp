@@ -179,8 +179,10 @@ void begin_net_phases(global_block& manager)
     }
 }
 
+/// Blocks only wait for such drives, so the logbook says it, too.
 void hand_on_init_error(global_block& manager)
 {
+    log_error("DRX40MAN: no drive starts (see info)", manager.init_error.number);
     for (drive_node& node : nodes(manager)) {
         enter_init_error(node, manager.init_error);
         node.init_error.number = manager.init_error.number;
