@@ -31,7 +31,7 @@ float commanded_speed(const DRX40AXIS_typ& axis)
     const McObj& object = object_of(&axis);
     const float commanded =
         to_drive_speed(object.modulo, object.plcopen.CommandedVelocity) * object.velocityOverride;
-    return std::max(std::abs(axis.status.speed), std::abs(commanded));
+    return std::max(std::abs(axis_of(object).status.speed), std::abs(commanded));
 }
 
 uint16_t MasterLink::source() const { return master_source(master, slave, parId, receiveChannel); }

@@ -107,7 +107,7 @@ struct MC_KQ_CamTransition_typ
     Gap NewGap;
     int32_t MasterPeriod; ///< length of the cam without its factor
     float PassSpeed;      ///< speed of the master for which the automatic factor is made
-    float SteadySpeed;    ///< the master's speed has stayed near this one
+    float SteadySpeed;    ///< the master's present and expected speed have stayed near this sum
     uint32_t SteadySince; ///< since the automat's count of transitions was this
     uint32_t reserved_184[2];
     uint16_t SpeedParID;

@@ -94,22 +94,31 @@ bool follows_speed(const Block& block) { return block.AutoFactorLatch == auto_fa
 bool measures_speed(const Block& block) { return follows_speed(block) && block.MasterParIDLatch != 0; }
 int32_t cam_length(const Block& block) { return block.MasterPeriod * block.DriveMasterFactor; }
 
-/// Returns the speed of a master axis. One that runs at a commanded speed counts with that already while it gets there, since a
-/// pass that has begun keeps its factor. A movement to a target may never reach the speed of its command.
-float speed_of_master(const DRX40AXIS_typ& master)
+/// A master's speed in drive units, without its sign. It may be on its way to a greater one, and a pass that has begun keeps its
+/// factor.
+struct MasterSpeed
 {
-    const bool gets_there = object_of(&master).axisState == state_continuous_motion;
-    return gets_there ? commanded_speed(master) : master.status.speed;
-}
+    float now;
+    float expected;
+};
 
-/// Returns the speed for which passes are made: that of the master, or the greatest one for a master that stands.
-float speed_for_passes(const Block& block)
+/// A master that stands may become as fast as the greatest speed. A movement to a target may never reach the speed of its command.
+MasterSpeed speed_of_master(const Block& block)
 {
-    const float speed =
-        measures_speed(block)
-            ? cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0)
-            : speed_of_master(*block.MasterLatch);
-    return std::abs(speed) < standstill_speed ? block.DriveMasterSpeed : std::abs(speed);
+    float now = 0;
+    float expected = 0;
+    if (measures_speed(block)) {
+        now = cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0);
+    } else {
+        const McObj& master = object_of(block.MasterLatch);
+        now = axis_of(master).status.speed;
+        if (master.axisState == state_continuous_motion)
+            expected = commanded_speed(*block.MasterLatch);
+    }
+    now = std::abs(now);
+    if (expected < standstill_speed)
+        expected = now < standstill_speed ? block.DriveMasterSpeed : now;
+    return {now < standstill_speed ? expected : now, expected};
 }
 
 /// Returns the master factor with which a pass lasts its time.
@@ -151,7 +160,7 @@ bool take_factors(Block& block, const NamedCam& cam)
     block.CamIndex = cam.index;
     block.MasterPeriod = cam.masterPeriod;
     if (follows_speed(block)) {
-        block.PassSpeed = std::max(block.PassSpeed, speed_for_passes(block));
+        block.PassSpeed = std::max(block.PassSpeed, speed_of_master(block).expected);
         block.DriveMasterFactor = automatic_factor(block);
     } else if (!to_master_factor(block.MasterFactor, block.DriveMasterFactor))
         return false;
@@ -389,22 +398,25 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     // ---- The automatic factor
 
     /// A greater speed counts at once, and a lesser one when it has stayed the same for an interval: a pass may last longer
-    /// than asked, but the slave is never hurried.
+    /// than asked, but the slave is never hurried. The speed of a command that the master does not get to counts no longer, either.
     static void follow_speed(Block& block)
     {
-        constexpr float same = 0.1F;
-        const float speed = speed_for_passes(block);
+        const MasterSpeed speed = speed_of_master(block);
+        const bool on_its_way = speed.expected > 1.1F * speed.now;
+        const float same = on_its_way ? 0.001F : 0.1F;
+        const float sum = speed.now + speed.expected;
         const uint32_t transitions =
             cyclic_value<uint32_t>(block.SlaveLatch, transition_count(*block.SlaveLatch),
                                    block.TransitionsOffset)
                 .value_or(0);
-        if (!(std::abs(speed - block.SteadySpeed) <= same * std::abs(block.SteadySpeed))) {
-            block.SteadySpeed = speed;
+        if (!(std::abs(sum - block.SteadySpeed) <= same * block.SteadySpeed)) {
+            block.SteadySpeed = sum;
             block.SteadySince = transitions;
         }
-        const bool steady = transitions - block.SteadySince >= 2; // there is an interval between them
-        if (steady || speed > block.PassSpeed)
-            block.PassSpeed = speed;
+        if (transitions - block.SteadySince >= 2) // there is an interval between them
+            block.PassSpeed = on_its_way ? speed.now : speed.expected;
+        else
+            block.PassSpeed = std::max(block.PassSpeed, speed.expected);
     }
 
     static Wish wish_for_factor(Block& block)

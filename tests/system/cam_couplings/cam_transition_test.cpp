@@ -267,7 +267,7 @@ TEST(CamTransition, AMasterThatGetsFasterHurriesOnlyThePassThatHasBegun)
     }
 }
 
-/// The speeds of commands that the master never reaches: that of a short way, and that of the movement before.
+/// The speeds of commands that the master never reaches: that of a short way, and those of the movements before.
 TEST(CamTransition, OnlyTheSpeedThatTheMasterGetsCounts)
 {
     Machine m(plain);
@@ -282,18 +282,27 @@ TEST(CamTransition, OnlyTheSpeedThatTheMasterGetsCounts)
     for (int interval = 1; interval <= 4; ++interval)
         EXPECT_NEAR(m.slave_at(4000.F * static_cast<float>(interval), 40'000), 1000 * interval, 250);
 
+    const auto expect_passes_for_its_speed = [&] {
+        int cycles = 0;
+        for (int pass = 0; pass < 5; ++pass) {
+            ASSERT_TRUE(m.until([&] { return m.block.InTransition; }));
+            ASSERT_TRUE(m.until([&] { return m.block.InCam; }));
+            for (cycles = 0; m.block.InCam && cycles < 5000; ++cycles)
+                m.plc.cycles(1);
+        }
+        EXPECT_NEAR(cycles, 500, 3);
+    };
     m.run_at(m.master, 6000);
     MC_KQ_MoveCyclicVelocity_typ potentiometer{
         .Axis = m.master, .Velocity = 2000, .Acceleration = 20'000, .Deceleration = 20'000, .Enable = true};
     m.use(potentiometer);
-    int cycles = 0;
-    for (int pass = 0; pass < 5; ++pass) {
-        ASSERT_TRUE(m.until([&] { return m.block.InTransition; }));
-        ASSERT_TRUE(m.until([&] { return m.block.InCam; }));
-        for (cycles = 0; m.block.InCam && cycles < 5000; ++cycles)
-            m.plc.cycles(1);
-    }
-    EXPECT_NEAR(cycles, 500, 3);
+    expect_passes_for_its_speed();
+    potentiometer.Enable = false;
+    m.run_at(m.master, 6000);
+    m.master.axis->basis_move.speed_pos = 2000;
+    nc_object* const object = m.master.axis->head.nc_object;
+    m.plc.in_cycle(1, [&] { object->action_table->ncaction_hw(object, ncPOS_MOVE, ncINIT_AND_START); });
+    expect_passes_for_its_speed();
     m.plc.stop();
 }
 
