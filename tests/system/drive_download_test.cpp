@@ -184,6 +184,19 @@ TEST_P(DriveThatMayNotBeReset, WaitsToBeSwitchedOff)
 INSTANTIATE_TEST_SUITE_P(DriveDownload, DriveThatMayNotBeReset,
                          testing::Values(network_startup_mode::at_once, network_startup_mode::off));
 
+TEST_F(DriveDownload, DriveThatDoesNotKnowItsBurnStatusComesBack)
+{
+    add_drive(3);
+    drive.refuse(parid::system_module_burn_status, 5);
+    configuration().software_reset = 0;
+    ASSERT_TRUE(start());
+    EXPECT_EQ(axes[0]->network.phase, 90);
+    drive.power_off();
+    plc.run(1s);
+    drive.power_on(platform::powerlink::boot_state::boot_loader);
+    EXPECT_TRUE(plc.run_until([&] { return axes[0]->network.phase == 90; }, 30s));
+}
+
 struct UnfitModule
 {
     const char* name;

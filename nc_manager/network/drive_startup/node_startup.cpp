@@ -3,6 +3,7 @@
 #include "core/channels/net_phase.h"
 #include "core/state/participation.h"
 #include "core/state/startup_steps.h"
+#include "error_numbers.h"
 #include "kernel.h"
 #include "network/drive_access/drive_families.h"
 #include "network/drive_access/drive_identification.h"
@@ -41,11 +42,15 @@ Failed read_missing_layout(global_block& manager, drive_node& node, nc_err_rec& 
 }
 
 /// A drive that has new software and may not be reset waits to be switched off and on. Until then it gets nothing: whoever
-/// switches it off would come into the next download.
+/// switches it off would come into the next download. One that cannot tell whether it has any does not wait.
 Failed waits_for_power_cycle(const global_block& manager, drive_node& node, nc_err_rec& error)
 {
-    return !manager.configured.reset_after_download && !is_virtual(node) &&
-           TestDraxisResetAfterNcSysDL_NcMod(node, error);
+    nc_err_rec reason{};
+    if (manager.configured.reset_after_download || is_virtual(node) ||
+        !TestDraxisResetAfterNcSysDL_NcMod(node, reason) || reason.number != error::manual_restart_necessary)
+        return false;
+    error = reason;
+    return true;
 }
 
 Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& error)
