@@ -121,8 +121,8 @@ Step begin(Call<Hooks>& call)
             return call.go(claiming_change);
     } else if (!starts_from(kind, call.object().axisState)) {
         return refuse<Hooks>(call, kind.errors.wrong_state);
-    } else if (&call.master() == &call.axis() && call.kept.MasterParIDLatch == 0) {
-        return call.fail(error::master_axis_missing); // the slave would outrun itself, faster and faster
+    } else if (const auto step = hindrance_by_ring(call, master_of(call.block))) {
+        return *step;
     }
     return enter_stages<Hooks>(call, kind.stages);
 }
@@ -381,8 +381,13 @@ void start_anew(const typename Hooks::Block& block, AutomatList& automat)
 template <class Hooks>
 Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_t empty_state)
 {
+    const bool program = wish.id == list_id::program;
     if (master_of(call.block).is_being_homed())
         return Step::wait;
+    if (program || wish.claims) {
+        if (const auto step = hindrance_by_ring(call, master_of(call.block)))
+            return *step;
+    }
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
@@ -391,7 +396,6 @@ Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_
         return Step::wait;
 
     AutomatList automat(list, call.axis());
-    const bool program = wish.id == list_id::program;
     if (program)
         begin_program(automat, Hooks::kind, call.axis());
     uint16_t error = 0;

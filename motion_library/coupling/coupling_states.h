@@ -4,6 +4,8 @@
 #include "coupling/coupling_kind.h"
 #include "frame/block_frame.h"
 
+#include <optional>
+
 namespace motion_library::coupling
 {
 
@@ -63,6 +65,18 @@ Step release_and_fail(BlockCall<Block>& call, uint16_t error)
         return Step::wait;
     release_slave(call, lock);
     return call.fail_at_once(error);
+}
+
+/// A slave and a master that follows it would outrun each other, faster and faster. Returns how a start ends or waits for that
+/// reason, or nothing.
+template <class Block>
+std::optional<Step> hindrance_by_ring(BlockCall<Block>& call, const MasterLink& link)
+{
+    switch (link.is_led_by_slave()) {
+    case Followers::none: return std::nullopt;
+    case Followers::starting: return Step::wait;
+    default: return call.fail(error::master_axis_missing);
+    }
 }
 
 inline bool moves(const DRX40AXIS_typ& slave) { return slave.movement.subject != movement::none; }

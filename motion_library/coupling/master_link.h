@@ -2,6 +2,7 @@
 /// axis's drive; its values are in drive units then, and it has no period.
 #pragma once
 
+#include "frame/followers.h"
 #include "state/library_records.h"
 
 #include <cstdint>
@@ -54,6 +55,8 @@ struct MasterLink
     bool runs_backwards() const;
     /// Returns whether a master axis is about to get another position, to which a slave would jump.
     bool is_being_homed() const { return is_axis() && object_of(master).axisState == state_homing; }
+    /// Returns whether a master axis follows the slave, or is the slave.
+    Followers is_led_by_slave() const { return is_axis() ? is_led_by(*master, *slave) : Followers::none; }
 
     /// Returns the interval in which a start position comes again: the master's period, or 1.
     int32_t start_interval() const;

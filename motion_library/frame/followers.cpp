@@ -4,6 +4,8 @@
 #include "frame/hand_over.h"
 #include "state/library_state.h"
 
+#include "automat_values.h"
+
 #include <algorithm>
 
 namespace motion_library
@@ -32,7 +34,26 @@ Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
     return begins_movement(slave) ? Followers::starting : Followers::none;
 }
 
+/// Returns whether an axis follows its published master. A list that is on its way may begin or end that.
+Followers bond(const McObj& slave)
+{
+    if (slave.coupling.autMasterParIdIn != 0)
+        return Followers::none;
+    const bool follows =
+        is_coupled(slave) && (slave.axisState != state_cam_automat || uses_common_master(slave.automat));
+    if (begins_movement(slave))
+        return follows || is_coupled(slave.axisStateRequest) ? Followers::starting : Followers::none;
+    return follows ? Followers::present : Followers::none;
+}
+
 } // namespace
+
+bool uses_common_master(const CamAutParShadow& automat)
+{
+    return std::ranges::any_of(automat.state, [](const CamAutStateShadow& state) {
+        return state.camDataIndex != cam_index::none && state.masterParId == 0;
+    });
+}
 
 Followers followers_of(const DRX40AXIS_typ& master)
 {
@@ -40,6 +61,20 @@ Followers followers_of(const DRX40AXIS_typ& master)
     for (const McObj& slave : all_objects(*p_mc_list))
         most = std::max(most, relation(slave, master));
     return most;
+}
+
+Followers is_led_by(const DRX40AXIS_typ& axis, const DRX40AXIS_typ& other)
+{
+    Followers weakest = Followers::present;
+    const DRX40AXIS_typ* leader = &axis;
+    for (size_t left = all_objects(*p_mc_list).size(); leader != &other; --left) {
+        const McObj& slave = object_of(leader);
+        weakest = std::min(weakest, bond(slave));
+        leader = slave.coupling.autMasterAxis;
+        if (weakest == Followers::none || leader == nullptr || left == 0)
+            return Followers::none;
+    }
+    return weakest;
 }
 
 } // namespace motion_library

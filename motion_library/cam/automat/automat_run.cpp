@@ -47,8 +47,6 @@ void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
 
 } // namespace
 
-bool master_is_being_homed(DRX40AXIS_typ& slave) { return published_master(&slave).is_being_homed(); }
-
 void add_start(AutomatList& automat, DRX40AXIS_typ& slave, uint16_t command, float deceleration)
 {
     const McObj& object = object_of(&slave);

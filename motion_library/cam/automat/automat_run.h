@@ -47,8 +47,16 @@ inline bool may_start(const McObj& slave)
     return std::ranges::find(states, slave.axisState) != std::end(states);
 }
 
-/// Returns whether a start has to wait, because the master is about to get another position.
-bool master_is_being_homed(DRX40AXIS_typ& slave);
+/// Returns how a start ends or waits because of the master, or nothing.
+template <class Block>
+std::optional<Step> hindrance_by_master(BlockCall<Block>& call)
+{
+    const MasterLink master = published_master(&call.axis());
+    if (master.is_being_homed())
+        return Step::wait;
+    return uses_common_master(call.object().automat) ? coupling::hindrance_by_ring(call, master)
+                                                     : std::nullopt;
+}
 
 /// Enters the command, `ncSTART` or `automat_restart`, with all that goes before it but the `ShiftReset`. The automat starts with
 /// the values that were written last, unless a lock is set.

@@ -149,8 +149,10 @@ Step send_pending_commands(Call& call, Block& block)
 {
     const bool starts = edge::waits(block.StartLatch);
     const bool restarts = edge::waits(block.RestartLatch);
-    if ((starts || restarts) && master_is_being_homed(call.axis()))
-        return Step::wait;
+    if (starts || restarts) {
+        if (const auto step = hindrance_by_master(call))
+            return *step;
+    }
     ParameterList list = call.list();
     if (!list)
         return Step::wait;

@@ -212,9 +212,12 @@ Step send_pending_commands(Call& call, Block& block)
 {
     const bool starts = edge::waits(block.StartLatch);
     const bool restarts = edge::waits(block.RestartLatch);
-    if ((starts || restarts) &&
-        (!call.ready(check::controller_on | check::homed) || master_is_being_homed(call.axis())))
-        return Step::wait;
+    if (starts || restarts) {
+        if (!call.ready(check::controller_on | check::homed))
+            return Step::wait;
+        if (const auto step = hindrance_by_master(call))
+            return *step;
+    }
     ParameterList list = call.list();
     if (!list)
         return Step::wait;

@@ -1,0 +1,149 @@
+// Axes that are each other's masters would outrun each other, faster and faster.
+
+#include "automat_control.h"
+#include "cam_in_out.h"
+#include "cams.h"
+#include "coupled_axes.h"
+#include "extended_cam_in.h"
+#include "gears.h"
+
+#include "error_numbers.h"
+
+using namespace std::chrono_literals;
+
+namespace
+{
+
+/// The axes have drives of their own. The master runs at 100 units/s, and a gear makes the slave twice as fast.
+class MasterRing : public testing::Test, public CoupledMachine
+{
+protected:
+    MasterRing() : CoupledMachine({.master = MasterOn::other_drive}) {}
+
+    void SetUp() override
+    {
+        start();
+        use(gear);
+        run_at(master, 100);
+    }
+    void TearDown() override { plc.stop(); }
+
+    /// Has the slave lead its master. The rest is called before each call of the block.
+    template <class Block>
+    uint16_t lead_back(
+        Block block, const std::function<void(Block&)>& each_call = [](Block&) {})
+    {
+        if constexpr (requires { block.Master; })
+            block.Master = slave;
+        block.Slave = master;
+        const int program = plc.program(1, [&] {
+            each_call(block);
+            plc.call(block);
+        });
+        trigger_of(block) = true;
+        plc.run(500ms);
+        const uint16_t error = block.ErrorID;
+        trigger_of(block) = false;
+        plc.run(20ms);
+        plc.end_program(program);
+        return error;
+    }
+
+    template <class Block>
+    static bool& trigger_of(Block& block)
+    {
+        if constexpr (requires { block.Enable; })
+            return block.Enable;
+        else
+            return block.Execute;
+    }
+
+    MC_GearIn_typ gear{.Master = master, .Slave = slave, .RatioNumerator = 2, .RatioDenominator = 1};
+};
+
+TEST_F(MasterRing, IsClosedByNoCoupling)
+{
+    ASSERT_EQ(download_cam(plc, *master.axis, 1, line_cam(1000, 2000), true), 0);
+    CamAutData_typ data = {.Common = {.Master = slave, .StartState = 1, .MaxMasterSpeed = 5000}};
+    data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100, .SlaveFactor = 200};
+    data.State[1].Event[0] = {.Type = automat_event::state_end, .NextState = 1};
+    const auto control = [&](MC_KQ_AutControl_typ& block) {
+        block.AutData = &data;
+        block.InitAutData = block.Valid;
+        block.Start = block.DataInitialized;
+    };
+
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    const std::pair<const char*, std::function<uint16_t()>> rows[] = {
+        {"MC_GearIn", [&] { return lead_back(MC_GearIn_typ{.RatioNumerator = 2, .RatioDenominator = 1}); }},
+        {"MC_KQ_GearIn",
+         [&] { return lead_back(MC_KQ_GearIn_typ{.RatioNumerator = 2, .RatioDenominator = 1}); }},
+        {"MC_CamIn",
+         [&] { return lead_back(MC_CamIn_typ{.MasterScaling = 1, .SlaveScaling = 1, .CamTableID = 1}); }},
+        {"MC_KQ_AutControl", [&] { return lead_back<MC_KQ_AutControl_typ>({}, control); }},
+    };
+    for (const auto& [name, error] : rows) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(error(), error::master_axis_missing);
+        EXPECT_NEAR(master.speed(), 100, 1);
+        EXPECT_NEAR(slave.speed(), 200, 1);
+    }
+}
+
+/// One start signal is enough for both. The first block has its list on the way when the second one asks.
+TEST_F(MasterRing, IsNotClosedByTwoThatStartAtOnce)
+{
+    MC_GearIn_typ back{.Master = slave, .Slave = master, .RatioNumerator = 2, .RatioDenominator = 1};
+    use(back);
+    gear.Execute = back.Execute = true;
+    plc.run(1s);
+    EXPECT_EQ(back.ErrorID, error::master_axis_missing);
+    EXPECT_TRUE(gear.InGear) << gear.ErrorID;
+    EXPECT_NEAR(master.speed(), 100, 1);
+}
+
+/// The block writes its automat before the gear, and starts it behind that.
+TEST_F(MasterRing, IsNotClosedByAStartThatComesLater)
+{
+    MC_KQ_CamIn_typ cam{.Master = slave,
+                        .Slave = master,
+                        .CamTableID = cam_table_id::line,
+                        .MasterFactor = 100,
+                        .SlaveFactor = 200,
+                        .CouplingMode = cam_coupling_mode::direct,
+                        .MaxMasterSpeed = 1000,
+                        .Enable = true};
+    use(cam);
+    ASSERT_TRUE(until([&] { return cam.Active; })) << cam.ErrorID;
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    stop(master);
+    cam.StartCoupling = true;
+    plc.run(1s);
+    EXPECT_EQ(cam.ErrorID, error::master_axis_missing);
+}
+
+TEST_F(MasterRing, IsNoneWhenTheFormerMasterFollowsItsFormerSlave)
+{
+    MC_GearIn_typ back{.Master = slave, .Slave = master, .RatioNumerator = 2, .RatioDenominator = 1};
+    MC_GearOut_typ out{.Slave = slave};
+    use(back);
+    use(out);
+    const std::pair<const char*, std::function<void()>> ends[] = {
+        {"MC_GearOut", [&] { raise(out.Execute); }},
+        {"MC_Stop", [&] { stop(slave); }},
+        {"another movement", [&] { run_at(slave, 150); }},
+    };
+    for (const auto& [name, end] : ends) {
+        SCOPED_TRACE(name);
+        raise(gear.Execute);
+        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+        end();
+        raise(back.Execute);
+        EXPECT_TRUE(until([&] { return back.InGear || back.Error; }) && back.InGear) << back.ErrorID;
+        run_at(master, 100);
+    }
+}
+
+} // namespace
