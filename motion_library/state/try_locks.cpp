@@ -13,8 +13,6 @@ namespace motion_library
 
 namespace
 {
-constexpr uint32_t lock_is_lost_after = 5'000'000; // µs
-
 uint8_t next_key(const KeyedLock& lock)
 {
     uint8_t key = lock.key;
@@ -34,7 +32,7 @@ void change_key(KeyedLock& lock)
 bool take_over(KeyedLock& lock)
 {
     uint8_t holder = std::atomic_ref(lock.key).load();
-    if (!is_left(lock, lock_is_lost_after))
+    if (!is_left(lock, hold_is_lost_after))
         return false;
     note_call(lock);
     if (!std::atomic_ref(lock.key).compare_exchange_strong(holder, next_key(lock)))

@@ -29,6 +29,9 @@ struct AwaitedAnswer
 /// A block that is called at all is called again within this time, which is longer than the slowest task class.
 inline constexpr uint32_t longest_pause = 1'000'000; // µs
 
+/// A block that has not been called for so long loses what it holds to the next who asks.
+inline constexpr uint32_t hold_is_lost_after = 5'000'000; // µs
+
 /// The keys are 1 to this one.
 inline constexpr uint8_t last_key = 253;
 

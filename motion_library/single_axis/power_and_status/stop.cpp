@@ -37,7 +37,7 @@ bool is_held_by_another_stop(const StopCall& call)
 {
     const McObj& object = call.object();
     return object.cmdFbId == fb_id::MC_Stop && !call.commands() &&
-           object.commandFailed != object.cmdCounter && !has_passed(object.stopCalled, longest_pause);
+           object.commandFailed != object.cmdCounter && !has_passed(object.stopCalled, hold_is_lost_after);
 }
 
 Step begin(StopCall& call, MC_Stop_typ& block)

@@ -77,7 +77,8 @@ TEST_F(RunningDrive, StopsQuicklyWhenItRefusesTheStop)
     EXPECT_EQ(axis.controller.on, 0);
 }
 
-/// Its program has been loaded anew, so nobody could end the first stop.
+/// Its program has been loaded anew, so nobody could end the first stop. Until that is certain, it holds the axis: its block may
+/// be in a slow task class, behind a door that is open.
 TEST_F(RunningDrive, IsFreedFromAStopThatIsNoLongerCalled)
 {
     for (DRX40AXIS_typ* stopped : {&virtual_axis, &axis}) {
@@ -85,6 +86,11 @@ TEST_F(RunningDrive, IsFreedFromAStopThatIsNoLongerCalled)
         begin_stop(*stopped);
         ASSERT_TRUE(plc.run_until([&] { return stop.Done; }, 5s)) << stop.ErrorID;
         stop = {.Axis = stopped, .Deceleration = 2000};
+        plc.run(4s);
+        stop.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return stop.Error; }, 1s));
+        EXPECT_EQ(stop.ErrorID, error::movement_not_allowed);
+        stop.Execute = false;
         plc.run(2s);
         EXPECT_EQ(stopped->plcopen_state, plcopen_state::stopping);
         stop.Execute = true;
