@@ -40,6 +40,14 @@ bool is_held_by_another_stop(const StopCall& call)
            object.commandFailed != object.cmdCounter && !has_passed(object.stopCalled, hold_is_lost_after);
 }
 
+/// Velocity control has an axis from its claim on, and stops it by itself. A block that is no longer called only claims it.
+bool is_velocity_controlled(const McObj& object)
+{
+    return object.axisState == state_velocity_control ||
+           (object.axisStateRequest == state_velocity_control &&
+            !is_left(object.mcMod->velocityControlLock, longest_pause));
+}
+
 Step begin(StopCall& call, MC_Stop_typ& block)
 {
     const McObj& object = call.object();
@@ -58,8 +66,8 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
     if (!lock)
         return Step::wait;
     McObj& object = call.object();
-    if (object.axisState < state_standstill || object.axisState == state_velocity_control ||
-        object.axisStateRequest == state_velocity_control || is_held_by_another_stop(call))
+    if (object.axisState < state_standstill || is_velocity_controlled(object) ||
+        is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     block.Token = seize_axis(object, fb_id::MC_Stop);
     object.stopCalled = p_nc_list->cycle_time_stamp;

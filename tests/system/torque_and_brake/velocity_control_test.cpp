@@ -113,6 +113,24 @@ TEST_F(VelocityControl, LetsTheAxisComeToRestWhenItIsNoLongerCalled)
     expect_restored();
 }
 
+/// Its program has been loaded anew, at any moment of the set-up.
+TEST_F(VelocityControl, LeavesTheAxisToAStopWhenItIsGoneBeforeTheStart)
+{
+    const MC_KQ_VelocityControl_typ begun = block;
+    plc.end_program(program);
+    int last_call = 0;
+    while (state() == plcopen_state::standstill) {
+        EXPECT_EQ(execute(MC_Stop_typ{}), 0) << "gone after " << last_call << " calls";
+        block = begun;
+        program = use(block);
+        block.Enable = true;
+        calls(++last_call);
+        plc.end_program(program);
+        plc.run(5100ms);
+    }
+    EXPECT_GT(last_call, 10);
+}
+
 /// Its block is in a branch that has not been run for a while, and comes back when another instance has the axis.
 TEST_F(VelocityControl, LeavesTheDriveToTheInstanceThatHasTakenOver)
 {
