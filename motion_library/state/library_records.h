@@ -331,6 +331,7 @@ struct McMod
     SavedSpeedController savedSpeedController;
     uint8_t restoreSpeedCtrl;     ///< the drive needs `savedSpeedController` back
     uint8_t restoreTorqueLimiter; ///< the drive needs its own torque limits back
+    uint8_t restoreListKey;       ///< of the begin hook's list that gives `savedSpeedController` back
     KeyedLock velocityControlLock;
 
     /// A bit for each event writer of the user's that writes values with shadows, and one for sequences that no block watches.

@@ -286,11 +286,44 @@ bool velocity_control_is_left(const McMod& channel, const DRX40AXIS_typ& axis)
            (axis.network.initialised == 0 || is_left(channel.velocityControlLock, longest_pause));
 }
 
-/// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed.
-void end_velocity_control(const DRX40AXIS_typ& axis)
+/// The next movement needs the position controller.
+void restore_left_speed_controller(McMod& channel, DRX40AXIS_typ& axis)
+{
+    McObj& object = *channel.realAxisObj;
+    if (holds(object.parArrayLock, channel.restoreListKey)) {
+        if (list_answer(&axis) != ListAnswer::pending) {
+            channel.restoreSpeedCtrl = 0; // a drive that has refused this would do so again
+            unlockMcObjParArray(&axis, channel.restoreListKey);
+        }
+        return;
+    }
+    ParameterList list(&axis, channel.restoreListKey);
+    if (!list)
+        return;
+    if (object.moveFbId == fb_id::MC_KQ_VelocityControl)
+        object.moveFbId = 0; // it must not go on with its start if it is called again
+    add_saved_controller(list, channel.savedSpeedController);
+    list.send(ListKind::setup_no_shadows, fb_id::MC_InitFunction, with_drive_blocks);
+}
+
+/// Returns whether the velocity control that is left has the axis, or may yet get it.
+bool has_velocity_control(const McMod& channel)
+{
+    const McObj& object = *channel.realAxisObj;
+    return object.axisState == state_velocity_control ||
+           (object.moveFbId == fb_id::MC_KQ_VelocityControl &&
+            !is_left(channel.velocityControlLock, hold_is_lost_after));
+}
+
+/// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed. An axis that is still
+/// under velocity control has to be switched off before it can do anything else.
+void end_velocity_control(McMod& channel, DRX40AXIS_typ& axis)
 {
     clear_speed(&axis, speed_variable::set_speed);
     clear_speed(&axis, speed_variable::additive_speed);
+    if (channel.setupState == setup_running && axis.movement.subject == movement::none &&
+        !has_velocity_control(channel))
+        restore_left_speed_controller(channel, axis);
 }
 
 } // namespace
@@ -330,7 +363,7 @@ ChannelWork process_channel(McMod& channel, uint16_t index)
         object.requestPending = 0;
     }
     if (velocity_control_is_left(channel, axis))
-        end_velocity_control(axis);
+        end_velocity_control(channel, axis);
 
     switch (channel.setupState) {
     case setup_start: return start_channel(channel, node, frames, axis);

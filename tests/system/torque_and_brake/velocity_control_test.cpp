@@ -127,8 +127,22 @@ TEST_F(VelocityControl, LeavesTheAxisToAStopWhenItIsGoneBeforeTheStart)
         calls(++last_call);
         plc.end_program(program);
         plc.run(5100ms);
+        const auto position = drive.get<uint16_t>(parid::position_controller_encoder_position_parid);
+        EXPECT_TRUE(position == encoder || state() != plcopen_state::standstill) << last_call;
     }
     EXPECT_GT(last_call, 10);
+}
+
+/// Its program has been loaded anew. The position controller has had nothing to do, and the next program moves the axis.
+TEST_F(VelocityControl, LeavesNoBentDriveToTheNextProgram)
+{
+    ASSERT_EQ(enable(block), 0);
+    plc.end_program(program);
+    plc.run(1100ms);
+    switch_off();
+    switch_on();
+    expect_restored();
+    EXPECT_TRUE(takes_a_move());
 }
 
 /// Its block is in a branch that has not been run for a while, and comes back when another instance has the axis.
