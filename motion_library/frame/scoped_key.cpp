@@ -7,6 +7,20 @@
 namespace motion_library
 {
 
+namespace
+{
+
+/// Frees an axis whose drive has set itself up for a block that is no longer called. Returns whether it is free.
+bool end_left_setup(McObj& object)
+{
+    const axis_setup& setup = axis_of(object).setup;
+    uint8_t key = 0;
+    return setup.active == 0 && setup.kind == 0 && LockSemaphore(object.setupLock, key) &&
+           UnlockSemaphore(object.setupLock, key);
+}
+
+} // namespace
+
 ScopedKey::ScopedKey(KeyedLock& lock, uint8_t& key, bool wanted)
     : lock_(lock), key_(key), kept_(holds(lock, key)), taken_(wanted && LockSemaphore(lock, key))
 {}
@@ -15,7 +29,7 @@ ScopedKey::ScopedKey(const DRX40AXIS_typ* axis, uint8_t& list_key, Line line, bo
     : ScopedKey(object_of(axis).parArrayLock, list_key, false)
 {
     McObj& object = object_of(axis);
-    if (!during_setup && object.setupLock.count != 0)
+    if (!during_setup && object.setupLock.count != 0 && !end_left_setup(object))
         return;
     if (kept_) {
         taken_ = last_list_has_ended(object) && LockSemaphore(lock_, key_);

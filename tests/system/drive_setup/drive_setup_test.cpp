@@ -10,6 +10,7 @@
 
 #include "data_module.h"
 #include "drive_status.h"
+#include "error_numbers.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>
@@ -169,6 +170,25 @@ TEST_F(SetupOfADrive, WritingWaitsUntilAnotherInstanceHasStoppedIt)
     EXPECT_TRUE(induction.CommandAborted);
     EXPECT_TRUE(write.Done);
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled);
+}
+
+TEST_F(SetupOfADrive, BarsNobodyAfterItsEndWhenItsProgramHasBeenLoadedAnew)
+{
+    plc.end_program(start(induction));
+    float value = 100;
+    MC_KQ_WriteParID_typ write{.Axis = &axis,
+                               .ParID = parid::lag_error_warning,
+                               .DataAddress = &value,
+                               .DataType = any_data_type,
+                               .Execute = true};
+    plc.program(2, [&] { plc.call(write); });
+    plc.run(6s);
+    EXPECT_TRUE(write.Busy) << "the drive still sets itself up";
+    finish(95);
+    EXPECT_TRUE(write.Done) << write.ErrorID;
+
+    plc.in_cycle(2, [&] { plc.call(induction); });
+    EXPECT_EQ(induction.ErrorID, error::aborted_by_other_block);
 }
 
 TEST_F(SetupOfADrive, AnEdgeFromBeforeTheStopDoesNotStartItAgain)
