@@ -167,12 +167,17 @@ struct TargetShift : ShiftHooks<Record>
                may_return_to_zero(*block.AxisLatch, Own::shift);
     }
 
+    static void add_no_speed(const Block& block, const DriveBlocks& blocks, ParameterList& list)
+    {
+        if (at_velocity(block) && !by_parameter(block))
+            blocks.set(list, speed_variable, 0);
+    }
+
     static void add_stop(const Block& block, const DriveBlocks& blocks, ParameterList& list, Request request)
     {
         if (request != Request::stop_running)
             blocks.set(list, dfx::mpgen::mode, generator_off);
-        if (at_velocity(block) && !by_parameter(block))
-            blocks.set(list, speed_variable, 0);
+        add_no_speed(block, blocks, list);
         if (request == Request::park && returns_to_zero(block)) {
             detach_shift(list, *block.AxisLatch, additive_axis(Own::shift));
             blocks.set(list, dfx::mpgen::target_position, 0);
@@ -187,6 +192,7 @@ struct TargetShift : ShiftHooks<Record>
             blocks.create(list, dfx::mpgen::mode);
             blocks.set(list, dfx::mpgen::mode, generator_off);
             Own::add_sources(block, blocks, list);
+            add_no_speed(block, blocks, list); // a block that is gone may have left one
             add_output(block, blocks, list);
             return 0;
         case Request::initialise:

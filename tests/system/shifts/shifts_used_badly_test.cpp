@@ -68,6 +68,24 @@ TEST(ShiftsUsedBadly, ANewBlockTakesOverFromOneWhoseProgramIsGone)
     EXPECT_LE(machine.slave.longest_step, 3);
 }
 
+TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
+{
+    ShiftedGear machine;
+    MC_KQ_Offset_typ& offset = machine.offset;
+    offset.Mode = shift_mode::at_velocity;
+    const MC_KQ_Offset_typ new_record = offset;
+    machine.couple();
+    machine.enable(offset);
+    offset.VelocityShift = true;
+    machine.plc.run(500ms);
+    EXPECT_NEAR(machine.slave.speed(), 1000, 1);
+    offset = new_record;
+    machine.plc.run(5100ms);
+    machine.enable(offset);
+    machine.plc.run(500ms);
+    EXPECT_EQ(machine.slave.speed(), 0);
+}
+
 /// Nobody says how fast the master will be, and one button starts both: the master sets off at any moment around the shift.
 TEST(ShiftsUsedBadly, AShiftWithAMasterThatIsJustSettingOffKeepsItsSpeed)
 {
