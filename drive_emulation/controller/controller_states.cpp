@@ -62,12 +62,13 @@ void follow_actual_position(pxc_axis& axis)
 void switch_off(pxc_axis& axis)
 {
     const controller& controller = axis.controller;
-    if (!wait_brake_on(axis))
-        switched_off(axis);
-    else if (controller.stop.output_ramp || controller.on_step == switch_on_step::power_stage)
+    const bool ends = !wait_brake_on(axis);
+    if (ends || controller.stop.output_ramp || controller.on_step == switch_on_step::power_stage)
         follow_actual_position(axis);
     else
         control_position(axis);
+    if (ends)
+        switched_off(axis);
 }
 
 void stop(pxc_axis& axis)

@@ -82,7 +82,7 @@ TEST(SafeOutputs, KeepAnAxisStillThatIsOffOrSimulated)
 {
     static constexpr AX_HwPv kinds[] = {
         servo, stepper, {.EncIf1_Typ = ncPXC_ENC16, .DrvIf_Typ = ncPXC_SM16_PCTRL, .DiDoIf_Typ = ncPXC_DIDO}};
-    for (uint32_t seed = 0; seed < 12; seed++) {
+    for (uint32_t seed = 0; seed < 25; seed++) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         Machine machine(kinds[seed % std::size(kinds)]);
