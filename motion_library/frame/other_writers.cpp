@@ -2,10 +2,12 @@
 
 #include "frame/parameter_list.h"
 #include "state/library_records.h"
+#include "state/library_state.h"
 
 #include "actions.h"
 #include "automat_values.h"
 #include "block_parameter.h"
+#include "drive_status.h"
 #include "function_block_ids.h"
 #include "parameter_ids.h"
 #include "pool_parameters.h"
@@ -118,14 +120,14 @@ void doubt_automat(McObj& object, Slot slot)
         automat.wasLocked = true;
         return;
     }
-    object.coupling.programDoubt = ProgramDoubt::changed;
-    object.coupling.ratioInDoubt = 1;
-    if (!has_own_data(object))
-        return;
-    if (slot == Slot::automat_reset)
+    if (!has_own_data(object)) {
+        object.coupling.programDoubt = ProgramDoubt::changed;
+        object.coupling.ratioInDoubt = 1;
+    } else if (slot == Slot::automat_reset) {
         distrust_all(automat);
-    else
+    } else {
         distrust_value(automat, slot);
+    }
 }
 
 bool has_shadow(McMod& channel, uint16_t par_id)
@@ -153,24 +155,35 @@ struct ForeignValue
     }
 };
 
+// The bits of `writersInDrive` behind those of the event writers.
+constexpr uint16_t sequence_of_axis = 1 << drive_block::first_library_instance;
+constexpr uint16_t sequence_of_virtual_axis = sequence_of_axis << 1;
+
+/// Returns the bit of the sequence that such a write starts, or 0.
+uint16_t started_sequence(uint16_t par_id)
+{
+    switch (par_id) {
+    case parid::sequence_init: return sequence_of_axis;
+    case parid::vax_sequence_init: return sequence_of_virtual_axis;
+    default: return 0;
+    }
+}
+
 /// The user may have the drive write by itself: by a sequence that no block watches, or by an event writer. Nobody knows when that
 /// does so, but only those matter that write a value with a shadow.
 void note_writer_in_drive(McObj& through, uint16_t par_id, const ForeignValue& value)
 {
     constexpr uint16_t first_event_writer = dfx::evwr::parid_output_value.base;
-    constexpr uint16_t sequences = 1 << drive_block::first_library_instance;
-    const auto starts_sequence = [](uint16_t number) {
-        return number == parid::sequence_init || number == parid::vax_sequence_init;
-    };
     McMod& channel = *through.mcMod;
     const uint16_t event_writer = par_id - first_event_writer;
-    if (starts_sequence(par_id)) {
-        channel.writersInDrive |= sequences;
+    if (const uint16_t sequence = started_sequence(par_id)) {
+        channel.writersInDrive |= sequence;
+        channel.sequenceStart = p_nc_list->cycle_time_stamp;
     } else if (event_writer < drive_block::first_library_instance) {
         const uint16_t target = value.as_number();
         const uint16_t own_bit = 1 << event_writer;
         channel.writersInDrive &= ~own_bit;
-        if (starts_sequence(target) || has_shadow(channel, target))
+        if (started_sequence(target) != 0 || has_shadow(channel, target))
             channel.writersInDrive |= own_bit;
     } else {
         return;
@@ -178,17 +191,27 @@ void note_writer_in_drive(McObj& through, uint16_t par_id, const ForeignValue& v
     note_unknown_writes(through);
 }
 
+/// Marks shadows that the request may concern which has just been sent through the other axis, or by somebody else.
+void mark(bool& written_by_others, McObj& through)
+{
+    through.foreignWriteKey = through.parArrayLock.key;
+    written_by_others = true;
+}
+
 void note_number(McObj& through, uint16_t par_id, const ForeignValue& value)
 {
     note_writer_in_drive(through, par_id, value);
     const std::optional<AxisFunction> function = function_of(par_id);
     McObj& object = through.mcMod->realAxisObj[function && function->of_virtual_axis];
-    if (&object == &through && function && sets_automat(function->slot))
-        doubt_automat(object, function->slot);
-    else if (&object == &through)
-        note_entry(object, par_id, false);
+    const bool of_automat = function && sets_automat(function->slot);
+    if (&object == &through)
+        return of_automat ? doubt_automat(object, function->slot) : note_entry(object, par_id, false);
+    if (of_automat)
+        mark(object.automatWrittenByOthers, through);
     else if (has_shadow(*object.mcMod, par_id))
-        object.writtenByOthers = true;
+        mark(object.writtenByOthers, through);
+    if (function && limits_states(object, function->slot))
+        distrust_limits(object.automat);
 }
 
 ForeignValue value_in(const void* entry, uint16_t mode)
@@ -228,15 +251,43 @@ void note_service(McObj& object, uint16_t action)
                         : ForeignValue{service.data_address});
 }
 
+/// Forgets the sequences that the drive has finished. It shows some cycles late that it has begun one.
+void forget_finished_sequences(const McObj& object)
+{
+    constexpr uint32_t delay = 50'000; // µs
+    McMod& channel = *object.mcMod;
+    if (channel.writersInDrive < sequence_of_axis || !has_passed(channel.sequenceStart, delay))
+        return;
+    const nc_object& nc = *object.ncObject;
+    const uint32_t status = nc.module->channel[nc.channel].status_block->status_word;
+    if ((status & drive_status::SEQUENCE_DONE) != 0)
+        channel.writersInDrive &= ~sequence_of_axis;
+    if ((status & drive_status::VAX_SEQUENCE_DONE) != 0)
+        channel.writersInDrive &= ~sequence_of_virtual_axis;
+}
+
 /// Returns whether somebody may write any parameter of the axis at this moment.
 bool others_write(const McObj& object)
 {
     const auto writes = [&](const McObj& sender) {
+        const ListLock& list = sender.parArrayLock;
         return request_is_open(sender.dataObjectLock) || sender.setupLock.count != 0 ||
-               (&sender != &object && request_is_open(sender.parArrayLock));
+               (&sender != &object && holds(list, sender.foreignWriteKey) && request_is_open(list));
     };
+    forget_finished_sequences(object);
     const McObj* const axes = object.mcMod->realAxisObj;
     return writes(axes[0]) || writes(axes[1]) || object.mcMod->writersInDrive != 0;
+}
+
+/// Returns whether the mark was set. It stays while somebody writes.
+bool take_mark(const McObj& object, bool& written_by_others)
+{
+    if (!written_by_others)
+        return false;
+    publish(written_by_others, false); // first: the begin hook may set it again at any moment
+    if (others_write(object))
+        written_by_others = true;
+    return true;
 }
 
 } // namespace
@@ -263,8 +314,10 @@ void note_written_by_others(McObj& object, uint16_t subject, uint16_t action)
 
 void note_unknown_writes(McObj& object)
 {
-    for (McObj& axis : std::span(object.mcMod->realAxisObj, 2))
-        axis.writtenByOthers = true;
+    for (McObj& axis : std::span(object.mcMod->realAxisObj, 2)) {
+        mark(axis.writtenByOthers, object);
+        mark(axis.automatWrittenByOthers, object);
+    }
 }
 
 void note_entry(McObj& object, uint16_t par_id, bool with_shadow)
@@ -278,17 +331,20 @@ void note_entry(McObj& object, uint16_t par_id, bool with_shadow)
 
 void void_doubtful_shadows(McObj& object)
 {
-    if (!object.writtenByOthers)
-        return;
-    publish(object.writtenByOthers, false); // first: the begin hook may set it again at any moment
-    if (others_write(object))
-        object.writtenByOthers = true;
-    void_shadow(object.shadow);
-    void_shadow(object.startShadow);
-    void_block_settings(object.camCouplings);
-    object.coupling.programDoubt = std::max(object.coupling.programDoubt, ProgramDoubt::unlikely);
-    if (has_own_data(object) && object.axisState != state_cam_automat)
+    if (take_mark(object, object.writtenByOthers)) {
+        void_shadow(object.shadow);
+        void_shadow(object.startShadow);
+    }
+    ProgramDoubt& doubt = object.coupling.programDoubt;
+    if (take_mark(object, object.automatWrittenByOthers)) {
+        void_block_settings(object.camCouplings);
+        doubt = std::max(doubt, ProgramDoubt::unlikely);
+    }
+    // An automat that runs goes on with what it has, and is written anew when it stands.
+    if (doubt != ProgramDoubt::none && has_own_data(object) && object.axisState != state_cam_automat) {
         distrust_all(object.automat);
+        doubt = ProgramDoubt::none;
+    }
 }
 
 bool has_own_data(const McObj& slave)

@@ -245,8 +245,11 @@ struct McObj
     float speedLimitNeg;
     MovementShadows shadow;
     StartShadows startShadow;
-    bool writtenByOthers;   ///< all shadows are in doubt: see `other_writers.h`
-    float velocityOverride; ///< 1.0 = 100 %
+    // Marks of `other_writers.h`.
+    bool writtenByOthers;        ///< `shadow` and `startShadow` are in doubt
+    bool automatWrittenByOthers; ///< so are the automat and the settings of drive blocks
+    uint8_t foreignWriteKey;     ///< of the list lock, for the last request that may concern the other axis
+    float velocityOverride;      ///< 1.0 = 100 %
     float accelOverride;
 
     uint16_t autParFbId; ///< block that wrote the automat's parameters last
@@ -334,8 +337,10 @@ struct McMod
     uint8_t restoreListKey;       ///< of the begin hook's list that gives `savedSpeedController` back
     KeyedLock velocityControlLock;
 
-    /// A bit for each event writer of the user's that writes values with shadows, and one for sequences that no block watches.
+    /// A bit for each event writer of the user's that writes values with shadows, and for the sequence of each axis that no block
+    /// watches.
     uint16_t writersInDrive;
+    uint32_t sequenceStart;      ///< µs, of the last such sequence
     uint16_t sequenceLength[10]; ///< entries of each stored sequence, 0 = none is stored
     CamProfileTableEntry camProfile[cam_profiles];
     CamDownloads camDownloads;

@@ -4,6 +4,7 @@
 
 #include "actions.h"
 #include "drive_setup.h"
+#include "drive_status.h"
 #include "parameter_ids.h"
 #include "parameter_lists.h"
 #include "parid_access.h"
@@ -121,6 +122,42 @@ TEST_F(MovementBehindOthers, NobodyWritesWhileAListIsBuilt)
     unlockMcObj(&axis);
     EXPECT_TRUE(call_until(MC_KQ_WriteParID, block, [&] { return block.Done; }));
     EXPECT_EQ(next_movement(), everything);
+}
+
+/// A display that reads by the virtual axis all the time has nothing to do with what somebody has written before.
+TEST_F(MovementBehindOthers, ABusyOtherAxisWritesNothing)
+{
+    manager.handlers[{ncSERVICE, ncREAD}] = [](const SentCommand&) {}; // the drive takes its time
+    write(vax, parid::move_speed_positive);
+    float value = 0;
+    MC_KQ_ReadParID_typ read = {&vax, parid::vax_position, &value, any_data_type};
+    read.Execute = true;
+    call_until(
+        MC_KQ_ReadParID, read, [&] { return request_is_open(manager.library_object(vax).parArrayLock); }, 5);
+    ASSERT_TRUE(request_is_open(manager.library_object(vax).parArrayLock));
+    EXPECT_EQ(next_movement(), everything);
+    EXPECT_EQ(next_movement(), only_the_target);
+}
+
+/// The drive tells when a sequence is over that was started by its number.
+TEST_F(MovementBehindOthers, ASequenceWritesUntilItIsOver)
+{
+    uint32_t& status = manager.object(axis).module->channel[0].status_block->status_word;
+    for (const auto& [par_id, done] : {std::pair{parid::sequence_init, drive_status::SEQUENCE_DONE},
+                                       {parid::vax_sequence_init, drive_status::VAX_SEQUENCE_DONE}}) {
+        status |= done; // as an earlier one has left it
+        write(axis, par_id);
+        EXPECT_EQ(next_movement(), everything);
+        EXPECT_EQ(next_movement(), everything);
+        status &= ~done;
+        for (int i = 0; i < 100; ++i)
+            manager.cycle();
+        EXPECT_EQ(next_movement(), everything);
+        EXPECT_EQ(next_movement(), everything);
+        status |= done;
+        EXPECT_EQ(next_movement(), everything) << "since the last list";
+        EXPECT_EQ(next_movement(), only_the_target);
+    }
 }
 
 } // namespace

@@ -79,15 +79,16 @@ TEST_F(AutomatData, AfterAResetOnlyWhatDiffersIsSent)
 
 TEST_F(AutomatData, WhatOthersHaveWrittenIsSentAgain)
 {
-    const auto write = [&](uint16_t par_id) {
+    const auto write = [&](uint16_t par_id, DRX40AXIS_typ* through = nullptr) {
         uint64_t value = 7;
-        MC_KQ_WriteParID_typ block = {&axis, par_id, &value, any_data_type};
+        MC_KQ_WriteParID_typ block = {through != nullptr ? through : &axis, par_id, &value, any_data_type};
         block.Execute = true;
         EXPECT_TRUE(call_until(MC_KQ_WriteParID, block, [&] { return block.Done; })) << block.ErrorID;
     };
     lists_of(MC_KQ_InitAutData, init);
     write(parid::automat_set_signal);
     write(parid::automat_state_index);
+    write(parid::move_speed_positive, &vax);
     EXPECT_TRUE(lists_of(MC_KQ_InitAutData, init).empty());
     write(parid::automat_slave_factor);
     EXPECT_EQ(lists_of(MC_KQ_InitAutData, init).at(0), (Entries{{507, 1}, {520, 2}}));
@@ -107,6 +108,11 @@ TEST_F(AutomatData, WhatOthersHaveWrittenIsSentAgain)
     ASSERT_TRUE(call_until(MC_WriteParameter, limit, [&] { return limit.Done; })) << limit.ErrorID;
     const Entries again = {{507, 1}, {764, real(500)}, {766, real(500)}, {768, real(500)}};
     EXPECT_EQ(lists_of(MC_KQ_InitAutData, init).at(0), again);
+    for (DRX40AXIS_typ* through : {&axis, &vax}) {
+        write(parid::max_speed_positive, through);
+        EXPECT_EQ(lists_of(MC_KQ_InitAutData, init).at(0), again);
+        EXPECT_TRUE(lists_of(MC_KQ_InitAutData, init).empty());
+    }
 }
 
 TEST_F(AutomatData, EventsCanBeWrittenWithoutTheirState)

@@ -91,6 +91,25 @@ TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgain)
     EXPECT_EQ(slave.position(), 2000);
 }
 
+/// The automat runs on as it was told. What somebody has written meanwhile is known to nobody when it stands again.
+TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgainAfterARun)
+{
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    ASSERT_EQ(write_numbers(plc, master, {{parid::automat_state_index, 2}, {parid::automat_slave_factor, 0}}),
+              0);
+    pulse(command.SetSignal1);
+    stop(slave);
+    ASSERT_EQ(write_data(), 0);
+    raise(command.Enable);
+    ASSERT_TRUE(until([&] { return command.Valid; })) << command.ErrorID;
+    pulse(command.Start);
+    ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    pulse(command.SetSignal2);
+    move_to(master, 2100);
+    EXPECT_EQ(slave.position(), 3000);
+}
+
 TEST(WrittenEventSource, AnEventMoveWaitsForItsOwnEvent)
 {
     TriggeredMachine machine;
