@@ -31,6 +31,12 @@ AutomatList::AutomatList(ParameterList& list, const DRX40AXIS_typ& slave, Enteri
 
 bool AutomatList::has_room(AutomatPart part) const { return longest_list - list_.count() > entries_of(part); }
 
+AutomatList& AutomatList::enter_everything()
+{
+    entering_ = Entering::everything;
+    return *this;
+}
+
 AutomatList& AutomatList::state(uint8_t index)
 {
     state_ = index;
@@ -163,7 +169,7 @@ AutomatList& AutomatList::set_function_mode(uint32_t bits)
 AutomatList& AutomatList::reset_common()
 {
     object_.autParFbId = unfinished_writer;
-    object_.coupling.programDoubt = ProgramDoubt::none;
+    object_.coupling.programInDoubt = false;
     reload_common_shadow(object_.automat, *object_.autParDefaults);
     drive_state_ = 0; // the reset chooses these
     drive_event_ = 0;

@@ -80,6 +80,8 @@ public:
     /// Returns whether the part fits, with the release of the lock behind it. If not, the list is sent first.
     bool has_room(AutomatPart) const;
 
+    /// From here on, also what the drive should have already.
+    AutomatList& enter_everything();
     /// The following parameters belong to this state, or to this event of it. An index that the drive does not have
     /// is left to the drive to refuse.
     AutomatList& state(uint8_t index);

@@ -11,9 +11,11 @@ void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AX
     // An event move that waits for its event leaves the slave in an earlier coupling, whose automat must not end under way.
     if (event_move_commands(object) && moves(slave))
         automat.list().set(par_id(object, Slot::start_current_speed), uint32_t{0});
-    // A program that may wait to go on is only given up when it has been changed for certain.
-    const ProgramDoubt allowed = kind.again == Again::nothing ? ProgramDoubt::unlikely : ProgramDoubt::none;
-    const bool again = object.autParFbId == kind.fb_id && object.coupling.programDoubt <= allowed;
+    const bool may_go_on = kind.again == Again::nothing;
+    const bool in_doubt = object.coupling.programInDoubt;
+    const bool again = object.autParFbId == kind.fb_id && (may_go_on || !in_doubt);
+    if (again && in_doubt)
+        automat.enter_everything(); // a reset would forget where the automat has been halted
     if (!again || (kind.again == Again::stop_or_reset && !is_real(slave))) {
         automat.reset(kind.automat_states);
         for (const uint8_t state : kind.further_states)

@@ -356,8 +356,10 @@ void begin_program(AutomatList&, const CouplingKind&, const DRX40AXIS_typ& slave
 template <class Hooks>
 Step list_taken(Call<Hooks>& call, uint8_t next_state)
 {
-    if (call.kept.ListId == list_id::program)
+    if (call.kept.ListId == list_id::program) {
         call.object().autParFbId = call.fb_id();
+        call.object().coupling.programInDoubt = false;
+    }
     call.kept.CyclicMark = cyclic_mark(&call.axis());
     const Wish wish = Hooks::taken(call.block, call.kept.ListId);
     if (wish.what == Wish::For::nothing)

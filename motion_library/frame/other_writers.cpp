@@ -121,7 +121,7 @@ void doubt_automat(McObj& object, Slot slot)
         return;
     }
     if (!has_own_data(object)) {
-        object.coupling.programDoubt = ProgramDoubt::changed;
+        object.coupling.programInDoubt = true;
         object.coupling.ratioInDoubt = 1;
     } else if (slot == Slot::automat_reset) {
         distrust_all(automat);
@@ -335,15 +335,15 @@ void void_doubtful_shadows(McObj& object)
         void_shadow(object.shadow);
         void_shadow(object.startShadow);
     }
-    ProgramDoubt& doubt = object.coupling.programDoubt;
+    bool& in_doubt = object.coupling.programInDoubt;
     if (take_mark(object, object.automatWrittenByOthers)) {
         void_block_settings(object.camCouplings);
-        doubt = std::max(doubt, ProgramDoubt::unlikely);
+        in_doubt = true;
     }
     // An automat that runs goes on with what it has, and is written anew when it stands.
-    if (doubt != ProgramDoubt::none && has_own_data(object) && object.axisState != state_cam_automat) {
+    if (in_doubt && has_own_data(object) && object.axisState != state_cam_automat) {
         distrust_all(object.automat);
-        doubt = ProgramDoubt::none;
+        in_doubt = false;
     }
 }
 

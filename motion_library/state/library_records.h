@@ -146,14 +146,6 @@ struct StartShadows
     float torqueAcceleration;
 };
 
-/// Whether the automat still has the program of the coupling that has written it last.
-enum class ProgramDoubt : uint8_t
-{
-    none,
-    unlikely, ///< nobody knows what somebody else has written
-    changed
-};
-
 /// What a cam or gear coupling keeps of its slave axis.
 struct CouplingState
 {
@@ -167,9 +159,9 @@ struct CouplingState
     uint8_t offsetShiftResetMark;
     uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
     uint8_t offsetShiftResetDone;
-    uint8_t ratioInDoubt; ///< the shadows may hold factors of a gear that the automat has not switched to
-    ProgramDoubt programDoubt; ///< whether somebody else has changed its program
-    int32_t materialAtCutter;  ///< where master and knife of a cutter were when its automat last ran
+    uint8_t ratioInDoubt;     ///< the shadows may hold factors of a gear that the automat has not switched to
+    bool programInDoubt;      ///< somebody else may have changed the automat's program
+    int32_t materialAtCutter; ///< where master and knife of a cutter were when its automat last ran
     int32_t knifeAtCutter;
 };
 

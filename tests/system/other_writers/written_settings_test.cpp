@@ -110,6 +110,28 @@ TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgainAfterARun)
     EXPECT_EQ(slave.position(), 3000);
 }
 
+/// A halted pass waits in the drive.
+TEST(WrittenCamCoupling, AHaltedOneGoesOnWithItsOwnProgram)
+{
+    using namespace cam_couplings;
+    constexpr int in_cam = 1;
+    CamMachine<MC_KQ_CamIn_typ> m(
+        {.CamTableID = slope, .MasterStartPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1});
+    m.enable();
+    m.command(m.block.StartCoupling);
+    EXPECT_EQ(m.slave_at(1200), 100);
+    for (MachineAxis* through : {&m.slave, &m.master}) {
+        const int before = m.slave.position();
+        m.disable();
+        EXPECT_EQ(write_numbers(m.plc, *through,
+                                {{parid::automat_state_index, in_cam}, {parid::automat_slave_factor, 3}}),
+                  0);
+        m.enable();
+        m.command(m.block.RestartCoupling);
+        EXPECT_EQ(m.slave_at(static_cast<float>(m.master.position() + 1000)), before + 500);
+    }
+}
+
 TEST(WrittenEventSource, AnEventMoveWaitsForItsOwnEvent)
 {
     TriggeredMachine machine;
