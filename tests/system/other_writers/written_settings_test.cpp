@@ -115,20 +115,31 @@ TEST(WrittenCamCoupling, AHaltedOneGoesOnWithItsOwnProgram)
 {
     using namespace cam_couplings;
     constexpr int in_cam = 1;
-    CamMachine<MC_KQ_CamIn_typ> m(
-        {.CamTableID = slope, .MasterStartPosition = 1000, .MasterFactor = 1, .SlaveFactor = 1});
-    m.enable();
-    m.command(m.block.StartCoupling);
-    EXPECT_EQ(m.slave_at(1200), 100);
-    for (MachineAxis* through : {&m.slave, &m.master}) {
-        const int before = m.slave.position();
-        m.disable();
-        EXPECT_EQ(write_numbers(m.plc, *through,
-                                {{parid::automat_state_index, in_cam}, {parid::automat_slave_factor, 3}}),
-                  0);
+    for (const uint16_t mode : {cam_coupling_mode::plain, cam_coupling_mode::lead_in_and_out}) {
+        SCOPED_TRACE(mode);
+        CamMachine<MC_KQ_CamIn_typ> m({.CamTableID = slope,
+                                       .MasterStartPosition = 1000,
+                                       .MasterFactor = 1,
+                                       .SlaveFactor = 1,
+                                       .CouplingMode = mode,
+                                       .LeadInMasterDistance = 400,
+                                       .LeadInSlaveDistance = 100,
+                                       .LeadOutMasterDistance = 400,
+                                       .LeadOutSlaveDistance = 100});
         m.enable();
-        m.command(m.block.RestartCoupling);
-        EXPECT_EQ(m.slave_at(static_cast<float>(m.master.position() + 1000)), before + 500);
+        m.command(m.block.StartCoupling);
+        m.slave_at(1200);
+        for (MachineAxis* through : {&m.slave, &m.master}) {
+            const int before = m.slave.position();
+            m.disable();
+            EXPECT_EQ(write_numbers(m.plc, *through,
+                                    {{parid::automat_state_index, in_cam}, {parid::automat_slave_factor, 3}}),
+                      0);
+            m.enable();
+            m.command(m.block.RestartCoupling);
+            EXPECT_EQ(m.slave_at(static_cast<float>(m.master.position() + 1000)), before + 500);
+        }
+        m.expect_no_trouble();
     }
 }
 
