@@ -9,8 +9,8 @@
 /// after a homing by somebody else than `MC_Home`, such as the test tool.
 ///
 /// The position belongs to the period that the axis had when it was switched off. If that is not the one of the deployment, set
-/// it by `MC_KQ_InitModPos` before the restore; a new one comes after that. When a homed axis gets its first period, or loses
-/// it, the record is emptied.
+/// it by `MC_KQ_InitModPos` before the restore, which ends with 29297 otherwise; a new one comes after that. When a homed axis
+/// gets its first period, or loses it, the record is emptied.
 ///
 /// While the axis is switched off, or not homed yet, it may turn by less than half the range of its encoder: longer ways are
 /// taken for shorter ones. A position from a simulation can't be restored for the encoder, which is homed anew then.
@@ -49,7 +49,8 @@ struct EndlessPosDrxEnc_typ
         int32_t positionHigh;
         uint32_t refOffsetFrac;
         int32_t refOffset;
-        uint32_t reserved[3]; ///< 0
+        uint32_t encoderMark; ///< tells the encoder and its scale from others; 0 in older records
+        uint32_t reserved[2]; ///< 0
     };
     struct Copy
     {

@@ -39,6 +39,7 @@ struct EncoderRelation
     uint32_t period;         ///< of the axis, when the next two were computed
     int32_t periodStepInt;   ///< the range modulo that period
     uint32_t periodStepFrac;
+    uint32_t mark;           ///< tells a record with this encoder, its scale and this period from others
     int32_t periodOffsetInt; ///< actual position minus `endlessPosition`
     uint32_t periodOffsetFrac;
     int32_t endlessPosition; ///< these four are the contents of the user's record
@@ -89,6 +90,7 @@ struct DrxEncEndless
     uint8_t active; ///< one of `EncoderFollowing`
     int64_t range;  ///< encoder units: range + rangeFrac / encData.divisor
     uint32_t rangeFrac;
+    uint32_t mark;        ///< tells a record with this encoder and its scale from others
     uint16_t valueOffset; ///< place of the actual position in the channel's cyclic values
     int32_t lastPosition;
     int64_t endlessPosition;

@@ -2,11 +2,13 @@
 
 #include "library_test.h"
 #include "single_axis/homing/drive_encoder_position.h"
+#include "single_axis/homing/position_record.h"
 
 #include "actions.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 
+#include <bit>
 #include <cmath>
 
 using namespace motion_library;
@@ -170,8 +172,16 @@ struct Machine
 class EndlessPositions : public testing::TestWithParam<Machine>
 {
 protected:
+    /// As an older version of the library has left it.
+    static void take_out_mark(EndlessPosition_typ& record, const Drive& drive)
+    {
+        EndlessPosition_typ::Data data = record.copy[0].data;
+        data.phaseFrac &= std::bit_ceil(unsigned(drive.load_revolutions)) - 1; // the fraction is below that
+        write_record(record, data);
+    }
+
     /// The position after all ways, compared with the true one.
-    void run_machine(int64_t way, int64_t while_off)
+    void run_machine(int64_t way, int64_t while_off, bool older_record)
     {
         constexpr float home_position = 100;
         const uint32_t period = GetParam().period;
@@ -185,6 +195,8 @@ protected:
             axis.move(way, std::min<int64_t>(drive.range() / 32, 900));
         }
         drive.way += while_off;
+        if (older_record)
+            take_out_mark(record, drive);
 
         PoweredAxis axis(drive, record, period);
         ASSERT_EQ(axis.home(11), 0);
@@ -206,7 +218,9 @@ TEST_P(EndlessPositions, OutliveManyRangesAndAPowerCycle)
     for (const double way : {0.0, GetParam().way, -GetParam().way}) {
         for (const double while_off : {0.0, GetParam().way_while_off, -GetParam().way_while_off}) {
             SCOPED_TRACE(std::to_string(way) + " ranges, then " + std::to_string(while_off));
-            run_machine(static_cast<int64_t>(way * range), static_cast<int64_t>(while_off * range));
+            for (const bool older_record : {false, true})
+                run_machine(static_cast<int64_t>(way * range), static_cast<int64_t>(while_off * range),
+                            older_record);
         }
     }
 }
@@ -311,7 +325,7 @@ TEST(EndlessPosition, OutlivesALostConnection)
     }
 }
 
-TEST(EndlessPosition, OfALongerPeriodIsRefused)
+TEST(EndlessPosition, OfAnotherPeriodIsRefused)
 {
     Drive drive{64, 1000, 3};
     EndlessPosition_typ record = {};
@@ -320,7 +334,7 @@ TEST(EndlessPosition, OfALongerPeriodIsRefused)
         ASSERT_EQ(axis.home(home_mode::direct, 100), 0);
         axis.move(100'000, 900);
     }
-    for (const uint32_t period : {2500, 0}) {
+    for (const uint32_t period : {2500, 5000, 0}) {
         PoweredAxis axis(drive, record, period);
         EXPECT_EQ(axis.home(home_mode::restore), error::permanent_variable_invalid) << period;
     }

@@ -27,6 +27,7 @@ struct Encoder
     int64_t counted_from = 0;
     int32_t offset = 0;
     bool homed = false;
+    int32_t units = 1000; ///< of a revolution, as the drive tells
 
     static constexpr int64_t range = 16'000;
     int32_t place() const { return int32_t((way % range + range) % range); }
@@ -47,7 +48,7 @@ struct Encoder
     }
     std::string position_data() const
     {
-        const int32_t data[] = {place() % 1000, place() / 1000, position(), 16, 1, 1000, 1000, 0};
+        const int32_t data[] = {place() % 1000, place() / 1000, position(), 16, 1, units, 1000, 0};
         return platform::powerlink::bytes_of(data);
     }
 };
@@ -148,6 +149,20 @@ TEST(DriveEncoder, PositionOutlivesAPowerCycle)
     EXPECT_EQ(encoder.position(), 100 + 50'000 - 7'000);
     machine.turn(-30'000);
     EXPECT_EQ(position.copy[0].data.positionLow, uint32_t(encoder.place()));
+}
+
+/// Its units have been corrected since.
+TEST(DriveEncoder, ThePositionOfAnotherScaleIsRefused)
+{
+    Encoder encoder{.way = 5'300};
+    EndlessPosDrxEnc_typ position = {};
+    {
+        DriveWithEncoder machine(encoder, position);
+        ASSERT_EQ(machine.home_encoder(home_mode::direct, 100), 0);
+    }
+    encoder.units = 2000;
+    DriveWithEncoder machine(encoder, position);
+    EXPECT_EQ(machine.home_encoder(home_mode::restore), 29297);
 }
 
 TEST(DriveEncoder, AHomingThatFailsAtItsEndLeavesNoOldPosition)

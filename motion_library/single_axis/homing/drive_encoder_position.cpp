@@ -84,7 +84,8 @@ void CalculateChecksumEndlessPosExtEnc(DrxEncEndless& encoder)
     write_record(*encoder.record, {.positionLow = static_cast<uint32_t>(encoder.endlessPosition),
                                    .positionHigh = static_cast<int32_t>(encoder.endlessPosition >> 32),
                                    .refOffsetFrac = encoder.refOffsetFrac,
-                                   .refOffset = encoder.refOffset});
+                                   .refOffset = encoder.refOffset,
+                                   .encoderMark = encoder.mark});
     encoder.valid = 1;
 }
 
@@ -96,7 +97,14 @@ bool scale_encoder(DrxEncEndless& encoder)
     const int64_t range = int64_t{data.countingRange} * data.multiplier; // in 1/divisor
     encoder.range = range / data.divisor;
     encoder.rangeFrac = static_cast<uint32_t>(range % data.divisor);
+    encoder.mark = encoder_mark(data, 0) | 1; // not 0
     return true;
+}
+
+bool is_of_this_encoder(const DrxEncEndless& encoder)
+{
+    const uint32_t mark = encoder.record->copy[0].data.encoderMark;
+    return mark == 0 || mark == encoder.mark;
 }
 
 void begin_record(DrxEncEndless& encoder, int32_t homing_offset)

@@ -23,6 +23,8 @@ void CalculateChecksumEndlessPosExtEnc(DrxEncEndless&);
 
 /// Takes over the range from the position data just read. Returns false when they make no sense.
 bool scale_encoder(DrxEncEndless&);
+/// Returns whether the record was taken with the encoder whose position data have been read, and with its present scale.
+bool is_of_this_encoder(const DrxEncEndless&);
 /// Begins the record of an encoder that has just been homed.
 void begin_record(DrxEncEndless&, int32_t homing_offset);
 /// Finds the position after a start. The encoder may have passed the end of its range once meanwhile.

@@ -1,5 +1,7 @@
 #include "single_axis/homing/encoder_position.h"
 
+#include "frame/block_events.h"
+
 #include <cstdlib>
 
 namespace motion_library
@@ -18,6 +20,13 @@ int64_t units_of_fraction(const EncoderData& data)
 bool is_usable(const EncoderData& data)
 {
     return data.countingRange != 0 && data.divisor > 0 && data.multiplier > 0 && data.fineRange > 0;
+}
+
+uint32_t encoder_mark(const EncoderData& data, uint32_t period)
+{
+    const uint32_t numbers[] = {data.countingRange, static_cast<uint32_t>(data.divisor),
+                                static_cast<uint32_t>(data.multiplier), data.direction, period};
+    return CalculateChecksum(numbers, sizeof(numbers));
 }
 
 int64_t CalculateAbsoluteEncoderPosition(const EncoderData& data)

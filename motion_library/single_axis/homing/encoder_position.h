@@ -14,6 +14,10 @@ namespace motion_library
 /// Returns whether the block has every number that is divided by or counted with.
 bool is_usable(const EncoderData&);
 
+/// Returns a number that tells an encoder with its scale, direction and range from others, on an axis with this period. A stored
+/// position means something only to the one that it was taken with.
+uint32_t encoder_mark(const EncoderData&, uint32_t period);
+
 /// Returns the drive units from the encoder's own zero; negative when it counts so.
 int64_t CalculateAbsoluteEncoderPosition(const EncoderData&);
 

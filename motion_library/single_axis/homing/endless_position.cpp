@@ -19,22 +19,6 @@ namespace
 /// Stands in the record of an axis without an encoder: no fraction is as large. Another axis can't use the position.
 constexpr uint32_t without_encoder = 0xFFFFFFFF;
 
-/// A stored fraction has a mark in its upper half: a position counts only for the encoder, scale and direction that it was taken
-/// with. Older records have none, and fractions that need the room.
-constexpr uint32_t mark_shift = 16;
-constexpr uint32_t fraction_bits = 0xFFFF;
-
-uint32_t scale_mark(const EncoderRelation& encoder, const EncoderData& data)
-{
-    constexpr uint32_t prime = 16777619;
-    uint32_t hash =
-        data.direction |
-        (encoder.period != 0 ? 0 : fraction_bits + 1); // the values of a linear axis mean something else
-    for (const uint32_t value : {encoder.scaleNum, encoder.scaleDen, encoder.countRange})
-        hash = (hash ^ value) * prime;
-    return (hash >> mark_shift) % (fraction_bits - 1) + 1;
-}
-
 /// After a homing without a record, it is not known how the axis lies to its encoder.
 bool can_follow(const McObj& object)
 {
@@ -49,7 +33,7 @@ void follow_periods(McObj& object)
     object.endless.periodsMoved = 0;
     if (encoder.scaleDen == 0)
         return;
-    relate_to_period(encoder, object.modulo.period);
+    relate_to_period(encoder, object.endless.encData, object.modulo.period);
     if (was_periodic != (encoder.period != 0)) {
         forget_encoder(object); // the record would mean something else now
     } else if (was_periodic) {
@@ -75,27 +59,20 @@ void update_position(McObj& object)
     }
 }
 
-uint32_t marked_fraction(const EncoderRelation& encoder, const EncoderData& data)
-{
-    const bool has_room = encoder.scaleDen <= fraction_bits;
-    return encoder.phaseFrac | (has_room ? scale_mark(encoder, data) << mark_shift : 0);
-}
-
 void store_record(McObj& object)
 {
     const EncoderRelation& encoder = object.endless.followed;
     const bool has_fraction = has_encoder(axis_of(object));
-    write_record(
-        *object.endless.endlessRecordAddress,
-        {.endlessPosition = encoder.endlessPosition,
-         .phaseInt = encoder.phaseInt,
-         .phaseFrac = has_fraction ? marked_fraction(encoder, object.endless.encData) : without_encoder,
-         .refOffset = encoder.refOffset});
+    write_record(*object.endless.endlessRecordAddress,
+                 {.endlessPosition = encoder.endlessPosition,
+                  .phaseInt = encoder.phaseInt,
+                  .phaseFrac = has_fraction ? encoder.phaseFrac | encoder.mark : without_encoder,
+                  .refOffset = encoder.refOffset});
     object.endless.endlessRecordValid = 1;
 }
 
-/// Returns whether the position can be one of an axis with an encoder. It can't if the axis was simulated, and in most cases if
-/// its period was longer, or there was one.
+/// Returns whether the position can be one of an axis with an encoder. It can't if the axis was simulated. Older records have no
+/// mark: of them, this refuses most that belong to a longer period, or to one at all.
 bool fits_encoder(const EndlessPosition_typ::Data& stored, uint32_t period)
 {
     const auto lies_inside = [=](int32_t value) { return static_cast<uint32_t>(value) < period; };
@@ -157,18 +134,6 @@ bool load_record(McObj& object)
     endless.found.phaseFrac = stored.phaseFrac;
     endless.found.refOffset = stored.refOffset;
     return true;
-}
-
-bool take_stored_fraction(McObj& object)
-{
-    EncoderRelation& encoder = object.endless.found;
-    if (encoder.scaleDen <= fraction_bits) {
-        const uint32_t mark = encoder.phaseFrac >> mark_shift;
-        encoder.phaseFrac &= fraction_bits;
-        if (mark != 0 && mark != scale_mark(encoder, object.endless.encData))
-            return false;
-    }
-    return encoder.phaseFrac < encoder.scaleDen;
 }
 
 void begin_endless_position(McObj& object)

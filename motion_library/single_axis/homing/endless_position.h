@@ -27,9 +27,6 @@ bool is_record_behind(const McObj&);
 /// Takes the position out of the registered record. Returns false when there is none of this axis.
 bool load_record(McObj&);
 
-/// Looks, when the encoder has been read, whether the position in there was taken with it. Returns false if not.
-bool take_stored_fraction(McObj&);
-
 // ---- Of the begin hook
 
 /// Begins to follow the encoder as `MC_Home` has found it, and writes the position into the registered record.

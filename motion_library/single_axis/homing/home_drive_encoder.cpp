@@ -344,6 +344,10 @@ Step wait_for_encoder(HomeEncoder& home)
         return home.fail(error::parameter_list_failed);
     home.release_list();
     if (home.restores()) {
+        if (!is_of_this_encoder(encoder)) {
+            encoder.active = encoder_left_alone; // the record would become one of this encoder
+            return home.fail(error::permanent_variable_invalid);
+        }
         restore_position(encoder);
         home.block.OffsetLatch = encoder.refOffset;
         return home.go(starting);

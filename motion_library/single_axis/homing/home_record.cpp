@@ -95,7 +95,7 @@ Step wait_for_encoder(Home& home)
     if (!scale_encoder(object))
         return home.fail(error::homing_not_possible);
     if (home.restores())
-        return take_stored_fraction(object) ? prepare_restore(home) : refuse_record(home, lock);
+        return take_stored_fraction(object.endless.found) ? prepare_restore(home) : refuse_record(home, lock);
     relate_to_encoder(object);
     publish(object.endless.newPosition, position_related);
     return hand_over(home, lock);

@@ -16,6 +16,9 @@ namespace
 
 constexpr uint64_t most_units = 0x7FFFFFFF; ///< of a DINT
 
+/// Fractions from here on have a mark: it stands in the bits that the fraction itself never needs. Older records have none.
+constexpr uint32_t marked = 0x80000000;
+
 int32_t low_word(int64_t value) { return static_cast<int32_t>(value); }
 
 int direction_of(const EncoderData& data) { return data.direction == counts_negative ? -1 : 1; }
@@ -92,14 +95,16 @@ bool scale_encoder(McObj& object)
     const uint64_t range = uint64_t{encoder.countRange} * encoder.scaleNum; // in 1/scaleDen
     encoder.rangeInt = static_cast<int32_t>(range / encoder.scaleDen);
     encoder.rangeFrac = static_cast<uint32_t>(range % encoder.scaleDen);
-    relate_to_period(encoder, period);
+    relate_to_period(encoder, data, period);
     const uint64_t half = (period != 0 ? static_cast<uint32_t>(encoder.rangeInt) : units) / 2;
     object.endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
     return true;
 }
 
-void relate_to_period(EncoderRelation& encoder, uint32_t period)
+void relate_to_period(EncoderRelation& encoder, const EncoderData& data, uint32_t period)
 {
+    const uint32_t fraction_bits = std::bit_ceil(encoder.scaleDen) - 1;
+    encoder.mark = (encoder_mark(data, period) | marked) & ~fraction_bits;
     encoder.period = period;
     if (period == 0)
         return;
@@ -107,6 +112,13 @@ void relate_to_period(EncoderRelation& encoder, uint32_t period)
     encoder.periodStepInt =
         static_cast<int32_t>(range % (uint64_t{encoder.scaleDen} * period) / encoder.scaleDen);
     encoder.periodStepFrac = encoder.rangeFrac;
+}
+
+bool take_stored_fraction(EncoderRelation& encoder)
+{
+    if (encoder.phaseFrac >= marked)
+        encoder.phaseFrac ^= encoder.mark;
+    return encoder.phaseFrac < encoder.scaleDen;
 }
 
 void relate_to_encoder(McObj& object)

@@ -7,6 +7,7 @@
 namespace motion_library
 {
 
+struct EncoderData;
 struct EncoderRelation;
 struct McObj;
 
@@ -14,7 +15,11 @@ struct McObj;
 bool scale_encoder(McObj&);
 
 /// Relates the encoder's range to another period of the axis.
-void relate_to_period(EncoderRelation&, uint32_t period);
+void relate_to_period(EncoderRelation&, const EncoderData&, uint32_t period);
+
+/// Takes the mark out of the fraction that comes from a record. Returns false when that belongs to another encoder, scale or
+/// period.
+bool take_stored_fraction(EncoderRelation&);
 
 /// Relates an axis that has just been homed to its encoder.
 void relate_to_encoder(McObj&);

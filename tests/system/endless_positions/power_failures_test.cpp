@@ -86,7 +86,7 @@ public:
         moments_.erase(moments_.begin(), moments_.end() - 2);
         commanded_ = std::nan("");
         bool may_refuse = false;
-        const uint32_t period = kind_.period;
+        const uint32_t period = kind_.period; // the record follows a new one in the next cycle
         switch (random_() % 8) {
         case 0:
         case 1: move_somewhere(); break;
@@ -102,8 +102,7 @@ public:
             home_directly();
             may_refuse = true;
         }
-        if (period == kind_.period)
-            failures.push_back(failure(may_refuse));
+        failures.push_back(failure(may_refuse || period != kind_.period));
     }
 
     /// The modules lose it before the controller does.
