@@ -61,7 +61,7 @@ enum NewPosition : uint8_t
 /// two lie to each other; the begin hook takes that over once the drive is homed, and alone writes the positions of a record.
 struct AxisEndlessPosition
 {
-    float halfRangeUser; ///< half the counting range, user units
+    float halfRange; ///< half the counting range, drive units
     EndlessPosition_typ* endlessRecordAddress;
     uint8_t endlessRecordValid;
     uint8_t newPosition;  ///< one of `NewPosition`

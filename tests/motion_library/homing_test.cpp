@@ -1,7 +1,9 @@
 #include "library_test.h"
 
 #include "actions.h"
+#include "axis_parameters.h"
 #include "parameter_ids.h"
+#include "parameter_lists.h"
 
 using namespace motion_library;
 
@@ -236,6 +238,23 @@ TEST_F(RecordTest, AHomingWithoutRecordLeavesALaterOneAlone)
     register_record();
     manager.cycle(3);
     EXPECT_EQ(std::memcmp(&before, &record, sizeof(record)), 0);
+}
+
+TEST_F(RecordTest, TheRangeOfTheEncoderIsShownInTheUnitsOfTheAxis)
+{
+    register_record();
+    manager.position_data = encoder; // 64 revolutions of 1000 drive units
+    MC_Home_typ home = homing(home_mode::direct);
+    ASSERT_TRUE(ends(home) && home.Done) << home.ErrorID;
+    manager.cycle(3);
+    MC_ReadParameter_typ half{
+        .Axis = &axis, .ParameterNumber = plcopen_parameter::half_encoder_range, .Enable = true};
+    for (const uint32_t factor : {1, 10}) {
+        MC_KQ_InitModPos_typ units{.Axis = &axis, .Factor = factor, .Execute = true};
+        ASSERT_TRUE(call_until(MC_KQ_InitModPos, units, [&] { return units.Done; })) << units.ErrorID;
+        ASSERT_TRUE(call_until(MC_ReadParameter, half, [&] { return half.Valid; })) << half.ErrorID;
+        EXPECT_EQ(half.Value * float(factor), 32'000);
+    }
 }
 
 TEST_F(RecordTest, EncoderDataThatMakeNoSenseAreRefused)

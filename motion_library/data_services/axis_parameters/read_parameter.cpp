@@ -67,7 +67,8 @@ std::optional<float> value_of(int16_t parameter, const McObj& object)
     case number::stop_config_mode: return shown(own.stopConfigMode);
     case number::stop_mode: return shown(own.stopMode);
     case number::sw_limit_mode: return shown(own.swLimitsIgnored);
-    case number::half_encoder_range: return shown(object.endless.halfRangeUser, !is_virtual(axis));
+    case number::half_encoder_range:
+        return shown(object.endless.halfRange * object.modulo.reciprocal, !is_virtual(axis));
     case number::network_cycle_time: return shown(object.netCycleUs, has_cycle);
     case number::drive_cycle_time: return shown(object.drivePeriodUs, has_cycle);
     case number::configured_units_factor: return shown(std::max<uint32_t>(configured.units_factor, 1));

@@ -53,7 +53,10 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
     }
     Modulo(modulo, axis.status.position); // whoever sees `Done` reads the new position
 
-    if (changes) { // blocks that are at work begin anew then
+    if (changes) {
+        // The axis is at rest, maybe short of its last target.
+        object.plcopen.CommandedPosition = modulo.position;
+        // Blocks that are at work begin anew then.
         publish(object.unitsResetCount, object.unitsResetCount + 1);
         announce_new_periods(object);
         note_new_units(object);
@@ -62,7 +65,6 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
         publish(object.endless.periodsMoved, 1);
 
     take_limits(object, axis);
-    object.plcopen.CommandedPosition = modulo.position; // the axis is at rest, maybe short of its last target
     object.plcopen.swLimitsIgnored = modulo.period != 0 || !is_real(axis);
     object.periodInDoubt = 0;
     return call.go(done_state);

@@ -97,7 +97,7 @@ bool scale_encoder(McObj& object)
     encoder.rangeFrac = static_cast<uint32_t>(range % encoder.scaleDen);
     relate_to_period(encoder, data, period);
     const uint64_t half = (period != 0 ? static_cast<uint32_t>(encoder.rangeInt) : units) / 2;
-    object.endless.halfRangeUser = static_cast<float>(half) * object.modulo.reciprocal;
+    object.endless.halfRange = static_cast<float>(half);
     return true;
 }
 
