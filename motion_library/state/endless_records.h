@@ -48,13 +48,14 @@ struct EncoderRelation
     int32_t refOffset;
 };
 
-/// What has become of the position of an axis since the begin hook took it last.
+/// What has become of the position of an axis since the begin hook took it last. Blocks tell the hook, which takes it as soon as
+/// the drive is homed.
 enum NewPosition : uint8_t
 {
     position_taken = 0,
-    position_kept = 1,   ///< nothing: the axis was away for a moment, or `MC_Home` has come no further
-    position_homed = 2,  ///< it is another one, and how it lies to the encoder is not known
-    position_related = 3 ///< it is another one, and `found` tells how it lies to the encoder
+    periods_moved = 1,   ///< the axis is where it was, but its periods lie elsewhere
+    position_homed = 2,  ///< another one comes with a homing; how it lies to the encoder is not known
+    position_related = 3 ///< another one, and `found` tells how it lies to the encoder
 };
 
 /// What the library keeps in order to follow the encoder of an axis beyond its counting range. `MC_Home` finds out how the
@@ -64,8 +65,7 @@ struct AxisEndlessPosition
     float halfRange; ///< half the counting range, drive units
     EndlessPosition_typ* endlessRecordAddress;
     uint8_t endlessRecordValid;
-    uint8_t newPosition;  ///< one of `NewPosition`
-    uint8_t periodsMoved; ///< the periods of the axis lie elsewhere, and the record has not followed yet
+    uint8_t newPosition; ///< one of `NewPosition`
     int32_t lastRefOffset;
     EncoderRelation followed; ///< of the begin hook
     EncoderRelation found;    ///< of `MC_Home`

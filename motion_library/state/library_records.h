@@ -85,8 +85,11 @@ enum InitState : uint16_t
     init_period_offset_answer = 11,
     init_ignore_limits = 15,
     init_ignore_limits_answer = 16,
-    init_position_open = 18,  ///< blocks may use the axis; its position is not settled
-    init_position_valid = 19, ///< the axis is homed, and the begin hook follows its position
+
+    // Blocks may use the axis, and its position ...
+    init_position_unknown = 17, ///< means nothing: it is being homed, or its drive has lost the home position
+    init_position_open = 18,    ///< counts from where the drive has begun, which has not been homed
+    init_position_valid = 19,   ///< is that of a homed axis, and the begin hook follows it
 
     // Between `init_wait_for_drive` and `init_wait_for_channel`, a drive that has not restarted is told to end what it does.
     init_wait_for_setup = 20,
@@ -221,7 +224,6 @@ struct McObj
     /// Counts how often position, period or units have been set anew; see `PeriodMark`.
     uint16_t positionResetCount;
     uint8_t unitsResetCount; ///< counts how often period or units have been set anew
-    uint8_t positionInvalid;
     /// The drive may have taken a period, and dropped its software limits for it, that the library has not taken.
     uint8_t periodInDoubt;
     int32_t setPosition; ///< drive units, from the monitor data
@@ -466,6 +468,22 @@ inline bool channel_runs(const McObj& object) { return object.mcMod->setupState 
 /// Tells the blocks that count from a period that the position, the period or the units of the axis have been set anew. The begin
 /// hook and blocks of all tasks do so.
 inline void announce_new_periods(McObj& object) { std::atomic_ref(object.positionResetCount).fetch_add(1); }
+
+/// Returns whether the position of an axis means something.
+inline bool has_position(const McObj& object) { return object.initState != init_position_unknown; }
+
+/// The begin hook and blocks write `newPosition` at any moment: this leaves alone what has come meanwhile.
+inline void replace_new_position(McObj& object, uint8_t from, uint8_t to)
+{
+    std::atomic_ref(object.endless.newPosition).compare_exchange_strong(from, to);
+}
+
+/// Tells the begin hook that the axis gets another position from somebody else than `MC_Home`.
+inline void announce_foreign_position(McObj& object)
+{
+    replace_new_position(object, position_taken, position_homed);
+    replace_new_position(object, periods_moved, position_homed);
+}
 
 /// Returns the mark for what is computed next from the periods of an axis. Take it first: if the axis is homed meanwhile, the
 /// mark is an old one.

@@ -286,7 +286,7 @@ TEST_F(RecordTest, EncoderDataThatMakeNoSenseAreRefused)
         MC_Home(&home);
         manager.cycle(3);
         EXPECT_EQ(object.axisState, state_standstill);
-        EXPECT_EQ(object.positionInvalid, 0);
+        EXPECT_TRUE(has_position(object));
     }
 }
 

@@ -62,7 +62,7 @@ Step change_units(ModPosCall& call, const MC_KQ_InitModPos_typ& block)
         note_new_units(object);
     }
     if (new_period)
-        publish(object.endless.periodsMoved, 1);
+        replace_new_position(object, position_taken, periods_moved);
 
     take_limits(object, axis);
     object.plcopen.swLimitsIgnored = modulo.period != 0 || !is_real(axis);

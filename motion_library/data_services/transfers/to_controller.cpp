@@ -64,7 +64,7 @@ int32_t inside_period(KeptPeriod& followed, const McObj& object, int32_t positio
 template <class Block>
 bool show_position(Block& block, const McObj& object, position_pair sent)
 {
-    if (object.positionInvalid != 0)
+    if (!has_position(object))
         return false;
     const position_pair value = normalised(sent);
     int64_t whole = inside_period(block.Period, object, value.position);

@@ -70,28 +70,22 @@ uint8_t outcome_of(uint8_t new_position, const McObj& object, const DRX40AXIS_ty
 {
     const bool has_begun =
         !is_real(axis) || object.ncObject->axis_record->homing_request != homing_request::not_started;
-    return has_begun ? new_position : std::min<uint8_t>(new_position, position_kept);
+    return has_begun ? new_position : std::min<uint8_t>(new_position, periods_moved);
 }
 
-/// `MC_Home` may write the next value at any moment, and that one counts.
-void replace_new_position(McObj& object, uint8_t from, uint8_t to)
+/// Whoever homes the drive next gives the axis another position.
+void note_lost_position(McObj& object, const DRX40AXIS_typ& axis)
 {
-    std::atomic_ref(object.endless.newPosition).compare_exchange_strong(from, to);
-}
-
-/// A drive that is still homed has its position from before, until `MC_Home` tells something else.
-void note_kept_position(McObj& object, const DRX40AXIS_typ& axis)
-{
-    if (axis.homing.homed == 1)
-        replace_new_position(object, position_taken, position_kept);
+    if (axis.homing.homed != 1)
+        announce_foreign_position(object);
 }
 
 /// The periods of another position begin at 0.
 void find_periods(McObj& object, const DRX40AXIS_typ& axis)
 {
-    const bool keeps_position =
-        axis.homing.homed == 1 && outcome_of(object.endless.newPosition, object, axis) <= position_kept;
-    (keeps_position ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
+    const bool is_another =
+        axis.homing.homed != 1 || outcome_of(object.endless.newPosition, object, axis) >= position_homed;
+    (is_another ? ModuloInit : ModuloFind)(object.modulo, axis.status.position);
 }
 
 void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
@@ -105,7 +99,7 @@ void wait_for_channel(McObj& object, const DRX40AXIS_typ& axis)
     object.drivePeriodUs = node.network_cycle_us * node.multiplex_prescale;
     if (object.restartSeen != 0)
         forget_axis_values(object);
-    note_kept_position(object, axis);
+    note_lost_position(object, axis);
     find_periods(object, axis);
     object.parArray.header.processed = 1; // the list is free
     object.initState = init_acknowledge_restart;
@@ -182,37 +176,33 @@ void take_position(McObj& object, const DRX40AXIS_typ& axis)
 {
     const uint8_t announced = published(object.endless.newPosition);
     const uint8_t position = outcome_of(announced, object, axis);
-    (position == position_kept ? ModuloFind : ModuloInit)(object.modulo, axis.status.position);
+    const bool is_another = position >= position_homed;
+    (is_another ? ModuloInit : ModuloFind)(object.modulo, axis.status.position);
     if (position == position_related)
         begin_endless_position(object);
     else if (position == position_homed && has_encoder(axis))
         forget_encoder(object);
     Modulo(object.modulo, axis.status.position);
 
-    object.positionInvalid = 0;
     announce_new_periods(object);
     object.initState = init_position_valid;
-    replace_new_position(object, announced, position_taken);
+    replace_new_position(object, announced, is_another ? uint8_t{position_taken} : position);
 }
 
 void find_position(McObj& object, const DRX40AXIS_typ& axis)
 {
-    const int32_t actual = axis.status.position;
     if (object.axisState == state_none)
         object.axisState = state_without_power(axis);
+    note_lost_position(object, axis);
     if (object.axisState == state_homing)
-        object.positionInvalid = 1;
-
-    if (object.positionInvalid == 0)
-        Modulo(object.modulo, actual);
+        object.initState = init_position_unknown;
+    else if (axis.homing.homed == 1)
+        take_position(object, axis);
     else if (object.axisState == state_error_stop || object.axisState == state_stopping)
-        object.positionInvalid = 0;
+        object.initState = init_position_open;
 
-    if (axis.homing.homed != 1 || object.axisState == state_homing)
-        return;
-    // A position that `MC_Home` has not announced is one that somebody else has given the axis.
-    replace_new_position(object, position_taken, position_homed);
-    take_position(object, axis);
+    if (object.initState == init_position_open)
+        Modulo(object.modulo, axis.status.position);
 }
 
 /// While the test tool has the axis, nobody knows what it writes into the drive. A movement may outlast that.
@@ -264,7 +254,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         object.plcopen.CommandedVelocity = 0;
     }
 
-    if (object.initState == init_position_open)
+    if (object.initState != init_position_valid)
         find_position(object, axis);
     if (axis.status.speed != 0)
         object.lastSpeed = axis.status.speed;
@@ -280,15 +270,14 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)
 {
     follow_axis(object, axis);
-    const bool is_homed_anew =
-        object.axisState == state_homing || object.endless.newPosition != position_taken;
-    if (axis.homing.homed == 1 && !is_homed_anew) {
+    const bool has_same_position = axis.homing.homed == 1 && object.axisState != state_homing &&
+                                   (object.endless.newPosition == position_taken || take_new_periods(object));
+    if (has_same_position) {
         Modulo(object.modulo, axis.status.position);
         refresh_endless_position(object);
     } else {
-        note_kept_position(object, axis);
-        object.positionInvalid = 1;
-        object.initState = init_position_open;
+        note_lost_position(object, axis);
+        object.initState = init_position_unknown;
     }
 }
 
@@ -368,6 +357,7 @@ void run_state(McObj& object, DRX40AXIS_typ& axis)
             object.initState = init_position_open;
         }
         break;
+    case init_position_unknown:
     case init_position_open:
         object.initDone = 1;
         object.restartSeen = 0;

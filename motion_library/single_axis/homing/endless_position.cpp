@@ -25,25 +25,6 @@ bool can_follow(const McObj& object)
     return !has_encoder(axis_of(object)) || object.endless.followed.scaleDen != 0;
 }
 
-/// The position has been set, or is in another period: it belongs to the present place of the encoder.
-void follow_periods(McObj& object)
-{
-    EncoderRelation& encoder = object.endless.followed;
-    const bool was_periodic = encoder.period != 0;
-    object.endless.periodsMoved = 0;
-    if (encoder.scaleDen == 0)
-        return;
-    relate_to_period(encoder, object.endless.encData, object.modulo.period);
-    if (was_periodic != (encoder.period != 0)) {
-        forget_encoder(object); // the record would mean something else now
-    } else if (was_periodic) {
-        encoder.phaseInt = 0;
-        encoder.phaseFrac = 0;
-        const int64_t place = axis_of(object).status.position - encoder.periodOffsetInt;
-        encoder.refOffset = split_position(place - object.modulo.inside, encoder.period).inside;
-    }
-}
-
 void update_position(McObj& object)
 {
     const DRX40AXIS_typ& axis = axis_of(object);
@@ -110,11 +91,9 @@ void register_record(McObj& object, EndlessPosition_typ* record)
 
 bool is_record_behind(const McObj& object)
 {
-    const AxisEndlessPosition& endless = object.endless;
-    if (published(endless.newPosition) != position_taken)
-        return axis_of(object).homing.homed == 1;
-    return published(endless.periodsMoved) != 0 && endless.endlessRecordValid != 0 &&
-           object.initState == init_position_valid;
+    const bool is_taken =
+        published(object.endless.newPosition) == position_taken && object.initState == init_position_valid;
+    return axis_of(object).homing.homed == 1 && !is_taken;
 }
 
 bool load_record(McObj& object)
@@ -144,7 +123,6 @@ void begin_endless_position(McObj& object)
     endless.followed.periodOffsetFrac = 0;
     if (!has_encoder(axis_of(object)))
         endless.followed.scaleDen = 0; // a simulation may end
-    endless.periodsMoved = 0;
     update_position(object);
     store_record(object);
 }
@@ -158,6 +136,27 @@ void forget_encoder(McObj& object)
     endless.followed.scaleDen = 0;
 }
 
+bool take_new_periods(McObj& object)
+{
+    if (published(object.endless.newPosition) != periods_moved)
+        return false;
+    replace_new_position(object, periods_moved, position_taken);
+    EncoderRelation& encoder = object.endless.followed;
+    if (encoder.scaleDen == 0)
+        return true;
+    const bool was_periodic = encoder.period != 0;
+    relate_to_period(encoder, object.endless.encData, object.modulo.period);
+    if (was_periodic != (encoder.period != 0)) {
+        forget_encoder(object); // the record would mean something else now
+    } else if (was_periodic) {
+        encoder.phaseInt = 0;
+        encoder.phaseFrac = 0;
+        const int64_t place = object.modulo.actual - encoder.periodOffsetInt;
+        encoder.refOffset = split_position(place - object.modulo.inside, encoder.period).inside;
+    }
+    return true;
+}
+
 void refresh_endless_position(McObj& object)
 {
     AxisEndlessPosition& endless = object.endless;
@@ -166,8 +165,6 @@ void refresh_endless_position(McObj& object)
     const bool whole = is_whole(endless.endlessRecordAddress->copy[0]);
     if (!whole)
         report_overwritten(object);
-    if (endless.periodsMoved != 0)
-        follow_periods(object);
     if (can_follow(object)) {
         update_position(object);
         store_record(object);

@@ -35,6 +35,9 @@ void begin_endless_position(McObj&);
 /// Forgets the encoder and empties the registered record: the axis has to be homed before a position can be restored.
 void forget_encoder(McObj&);
 
+/// Lets the record follow an axis that is where it was, but in other periods. Returns false when it has got another position.
+bool take_new_periods(McObj&);
+
 /// Runs one cycle of a homed axis: it updates its endless position and, when a record is registered, the record.
 void refresh_endless_position(McObj&);
 

@@ -230,7 +230,7 @@ Step wait_for_offset(Home& home)
     Modulo(object.modulo, actual); // whoever sees `Done` reads the new position
     object.plcopen.CommandedPosition = object.modulo.position;
     announce_new_periods(object);
-    publish(object.endless.periodsMoved, 1);
+    replace_new_position(object, position_taken, periods_moved);
     return home.go(done_state);
 }
 

@@ -18,7 +18,7 @@ constexpr uint8_t torque_running = 10;
 void show_value(const McObj& object, MC_ReadActualPosition_typ& block)
 {
     block.Position = object.modulo.position;
-    block.Valid = object.positionInvalid == 0;
+    block.Valid = has_position(object);
 }
 
 void show_value(const McObj& object, MC_ReadActualVelocity_typ& block)
