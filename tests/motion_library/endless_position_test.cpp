@@ -1,8 +1,8 @@
 // A machine is homed once, runs, is switched off, moved by hand and switched on again: it must know where it is.
 
 #include "library_test.h"
-#include "single_axis/homing/drive_encoder_position.h"
-#include "single_axis/homing/position_record.h"
+#include "single_axis/position_records/further_encoder_record.h"
+#include "single_axis/position_records/record_copies.h"
 
 #include "actions.h"
 #include "drive_status.h"

@@ -3,7 +3,7 @@
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
-#include "single_axis/homing/endless_position.h"
+#include "single_axis/position_records/axis_record.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"

@@ -3,7 +3,7 @@
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
-#include "single_axis/homing/drive_encoder_position.h"
+#include "single_axis/position_records/further_encoder_record.h"
 #include "single_axis/velocity_control/speed_controller.h"
 #include "state/library_records.h"
 #include "state/library_state.h"

@@ -5,7 +5,6 @@
 #include "frame/followers.h"
 #include "frame/parameter_list.h"
 #include "frame/unit_conversion.h"
-#include "single_axis/homing/endless_position.h"
 #include "single_axis/homing/homing_modes.h"
 
 #include "function_block_ids.h"

@@ -62,16 +62,4 @@ bool write_homing_mode(const McObj& object, DRX40AXIS_typ& axis, uint8_t mode)
     return true;
 }
 
-void InitCommandedOffsetAndPosition(McObj& object, int32_t actual)
-{
-    const auto period = static_cast<int32_t>(object.modulo.period);
-    object.commandedOffset = period != 0 ? actual / period * period : 0;
-    object.commandedPos = actual;
-    // Whatever starts before the next begin hook counts from here, too.
-    ModuloInit(object.modulo, actual);
-    Modulo(object.modulo, actual);
-    object.plcopen.CommandedPosition =
-        static_cast<float>(actual - object.commandedOffset) * object.modulo.reciprocal;
-}
-
 } // namespace motion_library

@@ -1,4 +1,4 @@
-/// Turns the `HomingMode` of a block into the drive's homing method, and notes the position that a homing gives.
+/// Turns the `HomingMode` of a block into the drive's homing method.
 #pragma once
 
 #include "homing.h"
@@ -18,8 +18,5 @@ void set_homing_method(DRX40AXIS_typ&, uint8_t drive_mode);
 
 /// Writes method and flag of a mode into the axis structure. Returns false when there is no such mode.
 bool write_homing_mode(const McObj&, DRX40AXIS_typ&, uint8_t mode);
-
-/// Notes that the axis stands at a new position: the next distance counts from there.
-void InitCommandedOffsetAndPosition(McObj&, int32_t actual);
 
 } // namespace motion_library

@@ -1,8 +1,5 @@
 /// The position of an axis that outlives a power cycle. `MC_Home` fills the record that the user program has registered;
 /// from then on the begin hook keeps it up to date, and after the next start `MC_Home` gives the position back.
-///
-/// An encoder with a counting range begins again at its end. On a linear axis the reference offset makes up for it, on a
-/// periodic one the phase between range and period.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +9,6 @@ struct EndlessPosition_typ;
 namespace motion_library
 {
 
-struct EncoderRelation;
 struct McObj;
 
 // ---- Of the blocks
@@ -40,16 +36,5 @@ bool take_new_periods(McObj&);
 
 /// Runs one cycle of a homed axis: it updates its endless position and, when a record is registered, the record.
 void refresh_endless_position(McObj&);
-
-// ---- Arithmetic
-
-/// Brings the position back into the counting range, by one range at most: on periodic axes and on linear ones.
-void ModuloMT(EncoderRelation&);
-void HandleEncoderOverflow(EncoderRelation&);
-
-/// Moves the phase of a periodic axis one encoder range further or back.
-void step_phase(EncoderRelation&, int ranges);
-/// Moves the reference offset of a linear axis one encoder range further or back.
-void step_reference(EncoderRelation&, int ranges);
 
 } // namespace motion_library

@@ -1,7 +1,7 @@
-#include "single_axis/homing/drive_encoder_position.h"
+#include "single_axis/position_records/further_encoder_record.h"
 
-#include "single_axis/homing/encoder_position.h"
-#include "single_axis/homing/position_record.h"
+#include "single_axis/position_records/encoder_data.h"
+#include "single_axis/position_records/record_copies.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"

@@ -1,4 +1,4 @@
-#include "single_axis/homing/encoder_numbers.h"
+#include "single_axis/position_records/encoder_numbers.h"
 
 #include "user_structure.h"
 

@@ -1,7 +1,6 @@
-#include "single_axis/homing/position_restore.h"
+#include "single_axis/position_records/encoder_range.h"
 
-#include "single_axis/homing/encoder_position.h"
-#include "single_axis/homing/endless_position.h"
+#include "single_axis/position_records/encoder_data.h"
 #include "state/library_records.h"
 
 #include <algorithm>
@@ -37,6 +36,35 @@ bool divide_range(EncoderRelation& encoder, uint32_t range, uint64_t units)
     const auto parts = std::bit_ceil(std::max<uint64_t>(units / most_units + 1, 2));
     encoder.countRange = static_cast<uint32_t>(range / parts);
     return std::has_single_bit(range) && encoder.countRange != 0;
+}
+
+/// Moves the phase of a periodic axis one encoder range further or back.
+void step_phase(EncoderRelation& encoder, int ranges)
+{
+    const int64_t period = encoder.period;
+    int64_t phase = encoder.phaseInt;
+    if (ranges > 0)
+        phase +=
+            encoder.periodStepInt + add_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
+    else if (ranges < 0)
+        phase -= encoder.periodStepInt +
+                 subtract_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
+    if (phase >= period)
+        phase -= period;
+    else if (phase < 0)
+        phase += period;
+    encoder.phaseInt = static_cast<int32_t>(phase);
+}
+
+/// Moves the reference offset of a linear axis one encoder range further or back.
+void step_reference(EncoderRelation& encoder, int ranges)
+{
+    if (ranges > 0)
+        encoder.refOffset +=
+            encoder.rangeInt + add_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
+    else if (ranges < 0)
+        encoder.refOffset -=
+            encoder.rangeInt + subtract_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
 }
 
 void CorrectMTDiff(AxisEndlessPosition& endless)
@@ -157,6 +185,32 @@ int32_t restore_offset(McObj& object)
         CorrectRefOffset(endless);
     }
     return encoder.refOffset;
+}
+
+void ModuloMT(EncoderRelation& encoder)
+{
+    if (encoder.endlessPosition >= encoder.rangeInt) {
+        encoder.endlessPosition -= encoder.rangeInt;
+        encoder.periodOffsetInt +=
+            encoder.rangeInt + add_fraction(encoder.periodOffsetFrac, encoder.rangeFrac, encoder.scaleDen);
+        step_phase(encoder, 1);
+    } else if (encoder.endlessPosition < 0) {
+        encoder.endlessPosition += encoder.rangeInt;
+        encoder.periodOffsetInt -= encoder.rangeInt + subtract_fraction(encoder.periodOffsetFrac,
+                                                                        encoder.rangeFrac, encoder.scaleDen);
+        step_phase(encoder, -1);
+    }
+}
+
+void HandleEncoderOverflow(EncoderRelation& encoder)
+{
+    if (encoder.endlessPosition >= encoder.rangeInt) {
+        encoder.endlessPosition -= encoder.rangeInt;
+        step_reference(encoder, 1);
+    } else if (encoder.endlessPosition < 0) {
+        encoder.endlessPosition += encoder.rangeInt;
+        step_reference(encoder, -1);
+    }
 }
 
 } // namespace motion_library

@@ -3,10 +3,10 @@
 #include "position_records.h"
 
 #include "frame/block_frame.h"
-#include "single_axis/homing/drive_encoder_position.h"
-#include "single_axis/homing/encoder_numbers.h"
-#include "single_axis/homing/endless_position.h"
-#include "single_axis/homing/position_record.h"
+#include "single_axis/position_records/axis_record.h"
+#include "single_axis/position_records/encoder_numbers.h"
+#include "single_axis/position_records/further_encoder_record.h"
+#include "single_axis/position_records/record_copies.h"
 
 #include "function_block_ids.h"
 

@@ -1,8 +1,7 @@
-#include "single_axis/homing/endless_position.h"
+#include "single_axis/position_records/axis_record.h"
 
-#include "single_axis/homing/encoder_position.h"
-#include "single_axis/homing/position_record.h"
-#include "single_axis/homing/position_restore.h"
+#include "single_axis/position_records/encoder_range.h"
+#include "single_axis/position_records/record_copies.h"
 #include "state/library_records.h"
 
 #include "error_numbers.h"
@@ -170,59 +169,6 @@ void refresh_endless_position(McObj& object)
         store_record(object);
     } else if (!whole) {
         endless.endlessRecordValid = validate(*endless.endlessRecordAddress);
-    }
-}
-
-void step_phase(EncoderRelation& encoder, int ranges)
-{
-    const int64_t period = encoder.period;
-    int64_t phase = encoder.phaseInt;
-    if (ranges > 0)
-        phase +=
-            encoder.periodStepInt + add_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
-    else if (ranges < 0)
-        phase -= encoder.periodStepInt +
-                 subtract_fraction(encoder.phaseFrac, encoder.periodStepFrac, encoder.scaleDen);
-    if (phase >= period)
-        phase -= period;
-    else if (phase < 0)
-        phase += period;
-    encoder.phaseInt = static_cast<int32_t>(phase);
-}
-
-void step_reference(EncoderRelation& encoder, int ranges)
-{
-    if (ranges > 0)
-        encoder.refOffset +=
-            encoder.rangeInt + add_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
-    else if (ranges < 0)
-        encoder.refOffset -=
-            encoder.rangeInt + subtract_fraction(encoder.phaseFrac, encoder.rangeFrac, encoder.scaleDen);
-}
-
-void ModuloMT(EncoderRelation& encoder)
-{
-    if (encoder.endlessPosition >= encoder.rangeInt) {
-        encoder.endlessPosition -= encoder.rangeInt;
-        encoder.periodOffsetInt +=
-            encoder.rangeInt + add_fraction(encoder.periodOffsetFrac, encoder.rangeFrac, encoder.scaleDen);
-        step_phase(encoder, 1);
-    } else if (encoder.endlessPosition < 0) {
-        encoder.endlessPosition += encoder.rangeInt;
-        encoder.periodOffsetInt -= encoder.rangeInt + subtract_fraction(encoder.periodOffsetFrac,
-                                                                        encoder.rangeFrac, encoder.scaleDen);
-        step_phase(encoder, -1);
-    }
-}
-
-void HandleEncoderOverflow(EncoderRelation& encoder)
-{
-    if (encoder.endlessPosition >= encoder.rangeInt) {
-        encoder.endlessPosition -= encoder.rangeInt;
-        step_reference(encoder, 1);
-    } else if (encoder.endlessPosition < 0) {
-        encoder.endlessPosition += encoder.rangeInt;
-        step_reference(encoder, -1);
     }
 }
 

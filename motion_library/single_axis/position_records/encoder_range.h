@@ -1,5 +1,5 @@
-/// What a homing makes of the encoder's position data: its counting range in the units of the axis, the contents of the
-/// record, and after a start the offset that gives the axis its old position back.
+/// How an axis lies to the counting range of its encoder, which begins again at its end. On a linear axis the reference offset
+/// makes up for that, on a periodic one the phase between range and period.
 #pragma once
 
 #include <cstdint>
@@ -27,5 +27,9 @@ void relate_to_encoder(McObj&);
 /// Returns the home position with which the drive restores the position in the record. The encoder may have passed the
 /// end of its range once while the controller was off.
 int32_t restore_offset(McObj&);
+
+/// Brings the position back into the counting range, by one range at most: on periodic axes and on linear ones.
+void ModuloMT(EncoderRelation&);
+void HandleEncoderOverflow(EncoderRelation&);
 
 } // namespace motion_library

@@ -1,4 +1,4 @@
-#include "single_axis/homing/encoder_position.h"
+#include "single_axis/position_records/encoder_data.h"
 
 #include "frame/block_events.h"
 

@@ -2,7 +2,8 @@
 
 #include "frame/read_list.h"
 #include "single_axis/homing/home_steps.h"
-#include "single_axis/homing/position_restore.h"
+#include "single_axis/position_records/axis_record.h"
+#include "single_axis/position_records/encoder_range.h"
 
 #include "parameter_ids.h"
 #include "publish.h"
