@@ -201,6 +201,8 @@ void mark(bool& written_by_others, McObj& through)
 void note_number(McObj& through, uint16_t par_id, const ForeignValue& value)
 {
     note_writer_in_drive(through, par_id, value);
+    if (par_id == parid::start_homing || par_id == parid::vax_start_homing)
+        announce_foreign_position(through.mcMod->realAxisObj[par_id == parid::vax_start_homing]);
     const std::optional<AxisFunction> function = function_of(par_id);
     McObj& object = through.mcMod->realAxisObj[function && function->of_virtual_axis];
     const bool of_automat = function && sets_automat(function->slot);

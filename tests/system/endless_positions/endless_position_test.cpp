@@ -146,6 +146,31 @@ TEST(EndlessPositionOfAnAxisThatTheTestToolHomes, CanNotBeRestored)
     }
 }
 
+/// The program writes the command as a parameter, and the drive remains homed.
+TEST(EndlessPositionOfAnAxisThatIsHomedByNumber, CanNotBeRestored)
+{
+    EndlessPosition_typ record = {};
+    {
+        EndlessMachine today({.period = 3600}, record, 30'000);
+        uint8_t command[6] = {250}; // the axis stands there
+        MC_KQ_WriteParID_typ write{.Axis = &today.axis,
+                                   .ParID = parid::start_homing,
+                                   .DataAddress = command,
+                                   .DataType = any_data_type};
+        today.plc.program(2, [&] { today.plc.call(write); });
+        ASSERT_EQ(today.home_axis(home_mode::direct, 100), 0);
+        ASSERT_EQ(today.home_axis(home_mode::set_position, 700), 0);
+        write.Execute = true;
+        today.plc.run(200ms);
+        EXPECT_TRUE(write.Done) << write.ErrorID;
+        EXPECT_EQ(today.actual.Position, 250);
+        today.go_to(1000);
+        EXPECT_NEAR(today.actual.Position, 1000, 1);
+    }
+    EndlessMachine tomorrow({.period = 3600}, record, 30'000);
+    EXPECT_EQ(tomorrow.home_axis(home_mode::restore), error::permanent_variable_invalid);
+}
+
 /// Gear, units or direction have been corrected since.
 TEST(EndlessPositionOfAnotherEncoder, IsRefused)
 {
