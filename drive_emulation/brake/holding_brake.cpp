@@ -67,7 +67,10 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
 /// Sets an error response and returns true when the brake belongs to the controller now.
 Failed chk_brake_cmd(const pxc_axis& axis)
 {
-    if ((axis.brake.mode & brake_mode::by_command) || axis.controller.phase == controller_phase::off)
+    const controller_phase phase = axis.controller.phase;
+    const bool in_use =
+        controller_moves_brake(axis) ? phase != controller_phase::off : phase == controller_phase::on;
+    if ((axis.brake.mode & brake_mode::by_command) || !in_use)
         return false;
     return refuse(error::brake_command_while_on);
 }

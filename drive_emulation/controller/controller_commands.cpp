@@ -1,7 +1,6 @@
 // Commands that switch the controller on and off.
 
 #include "actions.h"
-#include "brake/holding_brake.h"
 #include "controller/controller.h"
 #include "error_numbers.h"
 #include "movements/movement_run.h"
@@ -37,12 +36,13 @@ Failed check_controller_cmd_off(const pxc_axis& axis)
     return refuse(error::off_while_moving);
 }
 
-/// One whose brake still engages is at rest, too: nobody would repeat a command that it ignored.
+/// One that is being switched off is at rest, too, unless a simulation still slows it down: nobody would repeat a command that it
+/// ignored.
 bool may_come_on(const pxc_axis& axis)
 {
     const controller_phase phase = axis.controller.phase;
-    return phase == controller_phase::off ||
-           (phase == controller_phase::switching_off && wait_brake_on(axis));
+    const bool at_rest = !axis.simulation.only || axis.generator.profile.output_speed == 0;
+    return phase == controller_phase::off || (phase == controller_phase::switching_off && at_rest);
 }
 
 void controller_on(pxc_axis& axis)

@@ -112,18 +112,23 @@ void wait_for_power_stage(pxc_axis& axis)
         brake_off(axis);
         take_actual_position(axis);
         controller.on_step = switch_on_step::brake_release;
-    } else if (--controller.switch_on_cycles <= 0) {
+    } else if (controller.switch_on_cycles == 0) {
         if (!state.drive_ok)
             write_error_fifo(axis, error::drive_not_ok);
         if (!state.drive_ready)
             write_error_fifo(axis, error::power_stage_not_ready);
-        switched_off(axis);
+        lreg_controller_off(axis);
+        if (!wait_brake_on(axis))
+            switched_off(axis);
     }
 }
 
 void switch_on(pxc_axis& axis)
 {
     controller& controller = axis.controller;
+    // Also while the brake opens: a power stage that comes and goes gets no more time.
+    if (controller.switch_on_cycles > 0)
+        controller.switch_on_cycles--;
     if (controller.on_step == switch_on_step::brake_release && !power_stage(axis).ready()) {
         brake_on(axis); // until the power stage holds the load again
         controller.on_step = switch_on_step::power_stage;

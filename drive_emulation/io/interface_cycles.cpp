@@ -124,6 +124,14 @@ void pxc_TriggerFunction(pxc_axis& axis, int index, pxc_trigif_rec& interface)
     }
 }
 
+// --- Power stage ---
+
+/// While the brake engages, the program may have cut its power already.
+bool needs_power_stage(const controller& controller)
+{
+    return controller.status != 0 && controller.phase != controller_phase::switching_off;
+}
+
 } // namespace
 
 int follow_input(pxc_axis& axis, uint8_t level, uint32_t bit, uint32_t& state)
@@ -192,19 +200,15 @@ void pxc_cyc_DrvIf(pxc_axis& axis)
     pxc_drvif_rec& interface = axis.interfaces.drive;
     if (interface.life_sign == nullptr)
         return;
-    const controller& controller = axis.controller;
-    // While the brake engages, the program may have switched the amplifier off, too.
-    const bool needs_amplifier =
-        controller.status != 0 && controller.phase != controller_phase::switching_off;
     uint16_t failure = 0;
     if (*interface.life_sign == interface.last_life_sign)
         failure = error::drive_module_failed;
-    else if (*interface.drive_ok != 1 && needs_amplifier)
+    else if (*interface.drive_ok != 1 && needs_power_stage(axis.controller))
         failure = error::drive_not_ok;
     if (failure != 0 && interface.supervised) {
         interface.supervised = false;
         write_error_fifo(axis, failure);
-        init_emergency_ramp(axis, controller.stop.error_ramp);
+        init_emergency_ramp(axis, axis.controller.stop.error_ramp);
     }
     *interface.time_stamp =
         static_cast<uint16_t>(pxc.sys_time + static_cast<uint32_t>(axis.output.output_delay));
@@ -249,7 +253,8 @@ void pxc_cyc_DiDoIf(pxc_axis& axis)
         interface.supervised = false;
         write_error_fifo(axis, error::digital_io_module_failed);
         init_emergency_stop(axis, axis.controller.stop.error_ramp, true);
-    } else if (interface.supervised && interface.variable->drive_ready != 1 && axis.controller.status != 0) {
+    } else if (interface.supervised && interface.variable->drive_ready != 1 &&
+               needs_power_stage(axis.controller)) {
         interface.supervised = false;
         write_error_fifo(axis, error::power_stage_not_ready);
         init_emergency_ramp(axis, axis.controller.stop.error_ramp);

@@ -710,10 +710,27 @@ TEST(HoldingBrake, EngagesWithoutTheAmplifier)
     drive.cycle(20);
     ASSERT_TRUE(drive.is_on());
     drive.write(parid::controller_command, 259);
-    drive.drive16.drive_ok = 0;
+    drive.drive16.drive_ok = drive.inputs.drive_ready = 0;
     drive.cycle(40);
     EXPECT_FALSE(drive.is_on());
     EXPECT_FALSE(drive.status() & drive_status::ERROR);
+}
+
+TEST(HoldingBrake, ClosesForAnAmplifierThatComesAndGoes)
+{
+    BrakedMotor drive;
+    int cycles = 20;
+    for (; !(drive.status() & drive_status::ERROR) && cycles < 1000; ++cycles) {
+        drive.drive16.drive_ok = cycles % 20 != 0;
+        drive.cycle();
+    }
+    EXPECT_NEAR(cycles, 200, 10); // 3 s are 192 cycles
+    EXPECT_EQ(drive.drive16.brake, 0);
+    EXPECT_EQ(drive.inputs.enable, 1) << "it still closes";
+    drive.drive16.drive_ok = 1;
+    drive.cycle(40);
+    EXPECT_EQ(drive.inputs.enable, 0);
+    EXPECT_FALSE(drive.is_on());
 }
 
 TEST(HoldingBrake, OpensAgainForACommandThatComesWhileItEngages)
@@ -725,6 +742,46 @@ TEST(HoldingBrake, OpensAgainForACommandThatComesWhileItEngages)
     EXPECT_EQ(drive.write(parid::controller_command, 258).error(), 0);
     drive.cycle(40);
     EXPECT_TRUE(drive.is_on());
+}
+
+/// Also in the last cycle, when no brake is awaited.
+TEST(Controller, ComesOnAgainInAnyCycleOfItsSwitchingOff)
+{
+    for (const bool braked : {false, true}) {
+        SCOPED_TRACE(braked);
+        HardwareBench drive(servo);
+        drive.write(parid::motor_holding_brake_release_delay, 0);
+        drive.write(parid::motor_holding_brake_engaging_delay, 0.05);
+        drive.write(parid::motor_holding_brake_mode, braked ? 77 : 76);
+        int commands = 0;
+        for (int cycles = 0; cycles < 20; ++cycles) {
+            switch_servo_on(drive);
+            drive.cycle(100);
+            drive.command(parid::quickstop);
+            drive.cycle(cycles);
+            if (drive.axis().controller.phase != controller_phase::switching_off)
+                continue;
+            ++commands;
+            drive.write(parid::controller_command, 258);
+            drive.cycle(100);
+            EXPECT_TRUE(drive.status() & drive_status::CONTROLLER_ON) << cycles;
+        }
+        EXPECT_GT(commands, 0);
+    }
+}
+
+TEST(HoldingBrake, OfTheProgramEngagesByCommandDuringAStop)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::motor_holding_brake_command, 259);
+    switch_servo_on(drive);
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, 258).error(), error::brake_command_while_on);
+    drive.write(parid::limit_min_time_controller_active_after_stop, 1);
+    drive.write(parid::stop_with_deceleration, 100);
+    EXPECT_EQ(drive.drive16.brake, 1);
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, 258).error(), 0);
+    drive.cycle();
+    EXPECT_EQ(drive.drive16.brake, 0);
 }
 
 TEST(HoldingBrake, BelongsToTheControllerWhileItIsMovedByIt)
