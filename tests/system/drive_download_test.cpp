@@ -157,6 +157,50 @@ TEST_F(DriveDownload, DriveThatDoesNotTakeItsSoftwareIsNotBurntForEver)
     EXPECT_EQ(burns_in_a_minute(), 3) << "the controller has got other software for it";
 }
 
+/// The one is burnt each time that the other has failed, so that each seems to be new.
+TEST_F(DriveDownload, BootLoaderAndSystemAreNotBurntInTurnForEver)
+{
+    add_drive(3);
+    auto& software = drive.software;
+    const uint16_t old_boot_loader = software.boot_loader.version;
+    software.operating_system.version = 0x5230;
+    drive.script(parid::system_module_burn, [&](const auto&, auto&) {
+        software.burning_fails = software.boot_loader.version != old_boot_loader;
+        software.boot_loader.version = old_boot_loader;
+        return false;
+    });
+    plc.add(system_module("drx40bsl", 0x5240, {{parid::system_module_boot_loader, 757, 0x2402, type}}));
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5241, type}}));
+    ASSERT_TRUE(start());
+    plc.run(60s);
+    const auto burns = drive.written(parid::system_module_burn);
+    EXPECT_GE(burns, 6) << "each may fail twice";
+    plc.run(60s);
+    EXPECT_EQ(drive.written(parid::system_module_burn), burns);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+}
+
+TEST_F(DriveDownload, DriveThatFallsBackToItsOldSoftwareStaysOut)
+{
+    add_drive(3);
+    uint16_t& version = drive.software.operating_system.version;
+    version = 0x5241;
+    bool has_crashed = false;
+    drive.script(parid::drive_identification, [&](const auto&, auto&) { return has_crashed = false; });
+    drive.script(parid::system_change_boot_state, [&](const auto&, auto& answer) {
+        has_crashed |= version == 0x5242;
+        version = 0x5241;
+        if (has_crashed)
+            answer.error = 5;
+        return has_crashed;
+    });
+    plc.add(system_module("drx40sys", 0x5240, {{parid::system_module_operating_system, 757, 0x5242, type}}));
+    ASSERT_TRUE(start());
+    plc.run(200s);
+    EXPECT_EQ(drive.written(parid::system_module_burn), 3);
+    EXPECT_EQ(axes[0]->network.phase, 0);
+}
+
 class DriveThatMayNotBeReset : public DriveDownload, public testing::WithParamInterface<uint8_t>
 {};
 

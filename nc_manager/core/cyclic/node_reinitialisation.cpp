@@ -69,7 +69,7 @@ void look_for_drive(const global_block& manager, drive_node& node)
         reinit.step = reinit_step::read_boot_state;
         return;
     }
-    node.burns = 0; // another drive may come
+    node.burnt_boot_loader.burns = node.burnt_system.burns = 0; // another drive may come
     if (is_requested(node))
         start_from(reinit, startup_step::boot_state);
 }

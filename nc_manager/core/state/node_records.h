@@ -68,6 +68,13 @@ struct system_module_data
 static_assert(offsetof(system_module_data, hw_revision) == 15 && offsetof(system_module_data, error) == 20);
 static_assert(sizeof(system_module_data) == 32);
 
+/// The image of one kind that a drive was last told to burn.
+struct burnt_module
+{
+    system_module_data image; ///< with the error in which that ended
+    uint8_t burns;            ///< of this image since the drive was away
+};
+
 /// One transfer of a boot parameter list.
 struct boot_parameter
 {

@@ -140,8 +140,8 @@ struct drive_node_fields
     void* download_image; ///< descriptor of the image that is selected for the node
     nc_err_rec download_error;
     nc_err_rec download_request_error;
-    system_module_data burnt; ///< the image that it was last told to burn, with the error in which that ended
-    uint8_t burns;            ///< of that image since the drive was away
+    burnt_module burnt_boot_loader;
+    burnt_module burnt_system;
     uint32_t last_status_word;
     uint32_t last_general_status;
     uint32_t table_open_time;

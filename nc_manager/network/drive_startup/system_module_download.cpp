@@ -77,10 +77,16 @@ bool is_too_old(const download_pass& pass, const ncsysmod_drx_desc& image, const
     return true;
 }
 
-bool is_burnt_in_vain(const download_pass& pass, const ncsysmod_drx_desc& image, const drive_node& node)
+burnt_module& last_burnt(const download_pass& pass, drive_node& node)
 {
+    return pass.for_system() ? node.burnt_system : node.burnt_boot_loader;
+}
+
+bool is_burnt_in_vain(const download_pass& pass, const ncsysmod_drx_desc& image, drive_node& node)
+{
+    const burnt_module& last = last_burnt(pass, node);
     const bool by_itself = pass.target && node.reinit.request == reinit_request::none;
-    return by_itself && node.burns >= most_burns && !differs(image, node.burnt);
+    return by_itself && last.burns >= most_burns && !differs(image, last.image);
 }
 
 void wait_until_idle(drive_node& node)
@@ -115,7 +121,7 @@ void transfer_ncsysmod_drx_init(download_pass& pass, ncsysmod_drx_desc& image)
         if (node.download_image || !differs(image, node.before_download) || is_too_old(pass, image, node))
             return;
         if (is_burnt_in_vain(pass, image, node)) {
-            node.download_error = node.burnt.error;
+            node.download_error = last_burnt(pass, node).image.error;
             return;
         }
         node.download_image = &image;
@@ -152,15 +158,16 @@ void transfer_ncsysmod_set_net_phase(const download_pass& pass)
 
 // Burning and verification.
 
-void count_burn(drive_node& node, const ncsysmod_drx_desc& image)
+void count_burn(burnt_module& last, const ncsysmod_drx_desc& image)
 {
-    if (differs(image, node.burnt)) {
-        node.burnt = {.length = image.length, .version = image.version};
-        std::memcpy(node.burnt.date, image.date, sizeof node.burnt.date);
-        node.burns = 0;
+    if (differs(image, last.image)) {
+        last = {.image = {.length = image.length, .version = image.version}};
+        std::memcpy(last.image.date, image.date, sizeof last.image.date);
     }
-    if (node.burns < most_burns)
-        ++node.burns;
+    // A drive may take its image and fall back to its old software.
+    last.image.error = {0, error::download_data_differ, 0};
+    if (last.burns < most_burns)
+        ++last.burns;
 }
 
 void wait_for_burn(drive_node& node, uint32_t start)
@@ -184,7 +191,7 @@ void transfer_ncsysmod_wait_burn_complete(download_pass& pass)
 {
     const uint32_t start = RtkReadUsecCounter();
     for_selected(pass, nullptr, [&](drive_node& node) {
-        count_burn(node, *image_of(node));
+        count_burn(last_burnt(pass, node), *image_of(node));
         wait_for_burn(node, start);
     });
 }
@@ -278,7 +285,8 @@ void transfer_ncsysmod_error_handling(download_pass& pass, const char* module_na
     for_concerned(pass, [&](drive_node& node) {
         if (node.download_error.number == 0)
             return;
-        node.burnt.error = node.download_error;
+        if (pass.module.error.number == 0)
+            last_burnt(pass, node).image.error = node.download_error;
         write_err_rec_all(node, node.download_error, true);
         if (node.download_request_error.number != 0)
             write_err_rec_all(node, node.download_request_error, true);
