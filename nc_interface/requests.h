@@ -77,7 +77,7 @@ static_assert(sizeof(nc_data_block) == 100);
 /// Head of a parameter list; a user's `ParList` has the same layout.
 struct McObjParArray
 {
-    uint32_t processed; ///< not 0 only when the list has ended; written last
+    uint32_t processed; ///< not 0 only when the list has ended; written last, but before `error`
     uint8_t done;       ///< every entry accepted
     uint8_t reserved_5;
     uint8_t error;   ///< only on failure

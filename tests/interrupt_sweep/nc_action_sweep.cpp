@@ -122,6 +122,31 @@ TEST_F(Interrupted, AParameterListByTheNcCycle)
                     });
 }
 
+TEST_F(Interrupted, TheEndOfAFailedListByTheNextList)
+{
+    par_entry_value entries[] = {{.par_id = parid::max_speed_positive},
+                                 {.par_id = parid::max_speed_negative}};
+    McObjParArray header{};
+    drive.axis().service.data_address = &header;
+    drive.refusals[parid::max_speed_negative] = {0, 40, 0};
+    steps.interrupt(
+        [&] {
+            header = {.length = sizeof entries, .entries = entries, .mode = par_list_mode::value};
+            ASSERT_EQ(drive.act(ncPAR_LIST, ncINIT), action_status::accepted);
+        },
+        [&] { drive.cycle(4); },
+        [&] {
+            if (header.error)
+                header = {.length = 1}; // the next one
+        },
+        [&] {
+            ASSERT_TRUE(header.error || header.length == 1);
+            drive.act(ncMESSAGE, ncACKNOWLEDGE);
+            expect_rest();
+            ASSERT_EQ(header.processed, header.length == 1 ? 0u : 1u);
+        });
+}
+
 TEST_F(Interrupted, TheEndOfAMovementListByTheNextList)
 {
     // Whoever waits for a list fills its header again as soon as it shows the end.

@@ -71,7 +71,7 @@ progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& erro
     return finished;
 }
 
-/// The caller may fill the header again as soon as it shows a result: nothing is read of it after that.
+/// The caller may fill the header again as soon as it shows a result: nothing of it is read or written after that.
 progress end_list(drive_node& node, nc_object& object, bool succeeded)
 {
     const user_list& list = channel_of(node, object).user;
@@ -79,9 +79,12 @@ progress end_list(drive_node& node, nc_object& object, bool succeeded)
     if (starts_movement(object, header))
         end_movement(node, object);
     object.command_step = check;
-    publish(header.done, succeeded);
-    publish(header.error, !succeeded);
-    publish(header.processed, list.index);
+    const uint32_t processed = list.index;
+    if (succeeded)
+        publish(header.done, 1);
+    publish(header.processed, processed);
+    if (!succeeded)
+        publish(header.error, 1);
     return finished;
 }
 
