@@ -282,21 +282,13 @@ bool connection_lost(const McMod& channel, const DRX40AXIS_typ& axis)
 /// other block may stop the axis.
 bool velocity_control_is_left(const McMod& channel, const DRX40AXIS_typ& axis)
 {
-    return channel.restoreSpeedCtrl != 0 &&
-           (axis.network.initialised == 0 || is_left(channel.velocityControlLock, longest_pause));
+    return axis.network.initialised == 0 || is_left(channel.velocityControlLock, longest_pause);
 }
 
 /// The next movement needs the position controller.
 void restore_left_speed_controller(McMod& channel, DRX40AXIS_typ& axis)
 {
     McObj& object = *channel.realAxisObj;
-    if (holds(object.parArrayLock, channel.restoreListKey)) {
-        if (list_answer(&axis) != ListAnswer::pending) {
-            channel.restoreSpeedCtrl = 0; // a drive that has refused this would do so again
-            unlockMcObjParArray(&axis, channel.restoreListKey);
-        }
-        return;
-    }
     ParameterList list(&axis, channel.restoreListKey);
     if (!list)
         return;
@@ -315,15 +307,28 @@ bool has_velocity_control(const McMod& channel)
             !is_left(channel.velocityControlLock, hold_is_lost_after));
 }
 
-/// The cyclic data outlive a lost connection, and the speed controller stays wired to the additive speed. An axis that is still
-/// under velocity control has to be switched off before it can do anything else.
-void end_velocity_control(McMod& channel, DRX40AXIS_typ& axis)
+/// Looks after a speed controller that velocity control has changed. The cyclic data outlive a lost connection, and it stays
+/// wired to the additive speed. An axis that is still under velocity control has to be switched off before it can do anything
+/// else.
+void watch_speed_controller(McMod& channel, DRX40AXIS_typ& axis)
 {
-    clear_speed(&axis, speed_variable::set_speed);
-    clear_speed(&axis, speed_variable::additive_speed);
-    if (channel.setupState == setup_running && axis.movement.subject == movement::none &&
-        !has_velocity_control(channel))
+    const bool left = velocity_control_is_left(channel, axis);
+    if (left) {
+        clear_speed(&axis, speed_variable::set_speed);
+        clear_speed(&axis, speed_variable::additive_speed);
+    }
+    if (holds(channel.realAxisObj->parArrayLock, channel.restoreListKey)) { // whoever has the axis by now
+        if (list_answer(&axis) == ListAnswer::pending)
+            return;
+        if (axis.network.initialised != 0) // a drive that has refused this would do so again
+            channel.restoreSpeedCtrl = 0;
+    } else if (left && channel.setupState == setup_running && axis.movement.subject == movement::none &&
+               !has_velocity_control(channel)) {
         restore_left_speed_controller(channel, axis);
+        return;
+    }
+    if (channel.restoreListKey != 0)
+        unlockMcObjParArray(&axis, channel.restoreListKey); // also its place in line
 }
 
 } // namespace
@@ -362,8 +367,8 @@ ChannelWork process_channel(McMod& channel, uint16_t index)
         channel.setupState = setup_start;
         object.requestPending = 0;
     }
-    if (velocity_control_is_left(channel, axis))
-        end_velocity_control(channel, axis);
+    if (channel.restoreSpeedCtrl != 0)
+        watch_speed_controller(channel, axis);
 
     switch (channel.setupState) {
     case setup_start: return start_channel(channel, node, frames, axis);

@@ -43,9 +43,9 @@ bool is_held_by_another_stop(const StopCall& call)
 /// Velocity control has an axis from its claim on, and stops it by itself. A block that is no longer called only claims it.
 bool is_velocity_controlled(const McObj& object)
 {
-    return object.axisState == state_velocity_control ||
-           (object.axisStateRequest == state_velocity_control &&
-            !is_left(object.mcMod->velocityControlLock, longest_pause));
+    const KeyedLock& lock = object.mcMod->velocityControlLock;
+    return object.axisState == state_velocity_control || (object.axisStateRequest == state_velocity_control &&
+                                                          lock.count != 0 && !is_left(lock, longest_pause));
 }
 
 Step begin(StopCall& call, MC_Stop_typ& block)

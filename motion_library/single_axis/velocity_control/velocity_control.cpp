@@ -346,6 +346,9 @@ Step restore(Call& call, Block& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
+    // The begin hook may have done it meanwhile, and somebody may have set other gains since.
+    if (object.mcMod->restoreSpeedCtrl == 0)
+        return call.go(releasing);
     add_saved_controller(list, object.mcMod->savedSpeedController);
     return send(call, list, waiting_for_restoration);
 }

@@ -145,6 +145,92 @@ TEST_F(VelocityControl, LeavesNoBentDriveToTheNextProgram)
     EXPECT_TRUE(takes_a_move());
 }
 
+/// Its program has been loaded anew, and the new one asks for the axis until it gets it: just when the drive gets its position
+/// controller back.
+TEST_F(VelocityControl, LeavesTheAxisToItsNextInstanceAtOnce)
+{
+    const MC_KQ_VelocityControl_typ begun = block;
+    block.Enable = true;
+    calls(8);
+    plc.end_program(program);
+    MC_KQ_VelocityControl_typ next = begun;
+    plc.program(2, [&] {
+        next.Enable = !next.Error;
+        plc.call(next);
+    });
+    EXPECT_TRUE(plc.run_until([&] { return next.Active; }, 5200ms)) << next.ErrorID;
+}
+
+/// Its block is called again at any moment while the drive gets its position controller back.
+TEST_F(VelocityControl, BarsNobodyWhenItComesBackDuringItsRestoration)
+{
+    for (int pause = 0; pause < 10; ++pause) {
+        SCOPED_TRACE(pause);
+        ASSERT_EQ(enable(block), 0);
+        plc.end_program(program);
+        plc.run(1100ms);
+        power.Enable = false;
+        calls(pause);
+        program = use(block);
+        calls(20);
+        EXPECT_FALSE(block.Busy || power.Busy);
+        disable(block);
+        switch_on();
+        expect_restored();
+    }
+}
+
+/// The drive is away for a while at any moment while it gets its position controller back.
+TEST_F(VelocityControl, IsRestoredThoughTheDriveIsLostMeanwhile)
+{
+    for (int pause = 0; pause < 8; ++pause) {
+        SCOPED_TRACE(pause);
+        ASSERT_EQ(enable(block), 0);
+        const MC_KQ_VelocityControl_typ left = block;
+        plc.end_program(program);
+        plc.run(1100ms);
+        power.Enable = false;
+        calls(pause);
+        lose_drive(false);
+        expect_restored();
+        block = {.Axis = left.Axis, .Velocity = 2, .Mode = left.Mode, .Acceleration = 10, .Deceleration = 20};
+        program = use(block);
+    }
+}
+
+/// The drive has its position controller back, and gets other gains, before the block is called again.
+TEST_F(VelocityControl, LeavesGainsAloneThatHaveBeenSetSinceItsRestoration)
+{
+    ASSERT_EQ(enable(block), 0);
+    plc.end_program(program);
+    plc.run(1100ms);
+    switch_off();
+    calls(20);
+    expect_restored();
+    float gain = 2.5F;
+    ASSERT_EQ(execute(MC_KQ_WriteParID_typ{
+                  .ParID = parid::speed_gain, .DataAddress = &gain, .DataType = any_data_type}),
+              0);
+    program = use(block);
+    calls(20);
+    EXPECT_TRUE(block.CommandAborted);
+    EXPECT_EQ(drive.get<float>(parid::speed_gain), gain);
+}
+
+/// The next instance has got the speed controller, and has ended with an error before it has claimed the axis.
+TEST_F(VelocityControl, LeavesTheAxisToAStopWhenItsNextInstanceHasFailed)
+{
+    MC_KQ_VelocityControl_typ next = block;
+    block.Enable = true;
+    calls(12);
+    plc.end_program(program);
+    plc.run(5100ms);
+    next.Acceleration = 0;
+    use(next);
+    EXPECT_EQ(enable(next), error::input_parameter_invalid);
+    EXPECT_EQ(execute(MC_Stop_typ{}), 0);
+}
+
 /// Its block is in a branch that has not been run for a while, and comes back when another instance has the axis.
 TEST_F(VelocityControl, LeavesTheDriveToTheInstanceThatHasTakenOver)
 {
