@@ -227,12 +227,27 @@ bool has_movement_with_end(const McObj& object)
             object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop);
 }
 
+/// A set-up function of the drive has ended, and its block, which is no longer called, has not freed the axis.
+void end_left_setup(McObj& object, const DRX40AXIS_typ& axis)
+{
+    const KeyedLock& holder = object.setupLock;
+    const bool is_over = axis.setup.active == 0 && axis.setup.kind == 0;
+    if (!is_over || (holder.count != 0 && !is_left(holder, hold_is_lost_after)))
+        return;
+    if (const AxisLock lock(&axis); lock)
+        enter_state(lock, object, state_at_rest(axis));
+}
+
 /// The block of such a movement frees the axis when that has come to rest. One that is no longer called can't: then this does so
 /// a second later.
 void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
 {
-    if (axis.movement.subject != movement::none || !has_movement_with_end(object)) {
+    if (axis.movement.subject != movement::none) {
         object.cyclesArrived = 0;
+    } else if (!has_movement_with_end(object)) {
+        object.cyclesArrived = 0;
+        if (object.axisState == state_homing_by_drive)
+            end_left_setup(object, axis);
     } else if (++object.cyclesArrived * object.netCycleUs > longest_pause) {
         if (const AxisLock lock(&axis); lock) {
             enter_state(lock, object, state_standstill);

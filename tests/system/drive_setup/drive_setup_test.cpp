@@ -186,6 +186,7 @@ TEST_F(SetupOfADrive, BarsNobodyAfterItsEndWhenItsProgramHasBeenLoadedAnew)
     EXPECT_TRUE(write.Busy) << "the drive still sets itself up";
     finish(95);
     EXPECT_TRUE(write.Done) << write.ErrorID;
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled) << "MC_Power would refuse the axis";
 
     plc.in_cycle(2, [&] { plc.call(induction); });
     EXPECT_EQ(induction.ErrorID, error::aborted_by_other_block);
