@@ -88,7 +88,7 @@ std::optional<Step> hindrance(Call<Hooks>& call)
     // Without a claim, another coupling may have started meanwhile: its automat must not be touched.
     if (!has_stage(Hooks::kind, Stage::claim) && !starts_from(Hooks::kind, call.object().axisState))
         return call.fail(Hooks::kind.errors.wrong_state);
-    return std::nullopt;
+    return hindrance_by_ring(call, master_of(call.block));
 }
 
 // ---- The trigger and the claim
@@ -121,8 +121,8 @@ Step begin(Call<Hooks>& call)
             return call.go(claiming_change);
     } else if (!starts_from(kind, call.object().axisState)) {
         return refuse<Hooks>(call, kind.errors.wrong_state);
-    } else if (const auto step = hindrance_by_ring(call, master_of(call.block))) {
-        return *step;
+    } else if (&call.master() == &call.axis() && call.kept.MasterParIDLatch == 0) {
+        return call.fail(error::master_axis_missing);
     }
     return enter_stages<Hooks>(call, kind.stages);
 }
@@ -386,7 +386,7 @@ Step send_list(Call<Hooks>& call, const Wish& wish, uint8_t answer_state, uint8_
     const bool program = wish.id == list_id::program;
     if (master_of(call.block).is_being_homed())
         return Step::wait;
-    if (program || wish.claims) {
+    if (wish.claims) {
         if (const auto step = hindrance_by_ring(call, master_of(call.block)))
             return *step;
     }

@@ -23,6 +23,12 @@ bool may_follow(const McObj& slave)
            event_move_commands(slave);
 }
 
+/// Returns whether a list that starts a movement is on its way. When its block is gone, the begin hook has dealt with the answer.
+bool is_starting(const McObj& slave)
+{
+    return begins_movement(slave) && !is_left(slave.parArrayLock, longest_pause);
+}
+
 /// The master of a slave stays noted when its coupling has ended.
 Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
 {
@@ -31,19 +37,30 @@ Followers relation(const McObj& slave, const DRX40AXIS_typ& master)
         return Followers::none;
     if (axis_of(slave).movement.subject != movement::none && may_follow(slave))
         return Followers::present;
-    return begins_movement(slave) ? Followers::starting : Followers::none;
+    return is_starting(slave) ? Followers::starting : Followers::none;
 }
 
-/// Returns whether an axis follows its published master. A list that is on its way may begin or end that.
-Followers bond(const McObj& slave)
+/// Returns whether an event move commands the axis, and its event has not come yet: what the axis did before goes on.
+bool awaits_event(const McObj& slave)
+{
+    const uint16_t subject = axis_of(slave).movement.subject;
+    return event_move_commands(slave) && subject != movement::none && subject != movement::other_cause;
+}
+
+/// Returns whether an axis follows its published master. A list that is on its way may begin or end that, and so may one that
+/// still waits for its turn.
+Followers bond(McObj& slave)
 {
     if (slave.coupling.autMasterParIdIn != 0)
         return Followers::none;
     const bool follows =
-        is_coupled(slave) && (slave.axisState != state_cam_automat || uses_common_master(slave.automat));
-    if (begins_movement(slave))
+        awaits_event(slave) ||
+        (is_coupled(slave) && (slave.axisState != state_cam_automat || uses_common_master(slave.automat)));
+    if (is_starting(slave))
         return follows || is_coupled(slave.axisStateRequest) ? Followers::starting : Followers::none;
-    return follows ? Followers::present : Followers::none;
+    if (!follows)
+        return Followers::none;
+    return is_waited_for(slave.parArrayLock, Line::movements) ? Followers::starting : Followers::present;
 }
 
 } // namespace
@@ -68,7 +85,7 @@ Followers is_led_by(const DRX40AXIS_typ& axis, const DRX40AXIS_typ& other)
     Followers weakest = Followers::present;
     const DRX40AXIS_typ* leader = &axis;
     for (size_t left = all_objects(*p_mc_list).size(); leader != &other; --left) {
-        const McObj& slave = object_of(leader);
+        McObj& slave = object_of(leader);
         weakest = std::min(weakest, bond(slave));
         leader = slave.coupling.autMasterAxis;
         if (weakest == Followers::none || leader == nullptr || left == 0)

@@ -80,10 +80,12 @@ WaitingLine& line_in(ListLock& lock, Line line) { return lock.line[static_cast<i
 
 } // namespace
 
+bool is_waited_for(ListLock& lock, Line line) { return somebody_is_before(line_in(lock, line), nullptr); }
+
 bool is_turn_of(ListLock& lock, const uint8_t& key, Line line)
 {
     const Line other = line == Line::services ? Line::movements : Line::services;
-    if (lock.served == line && somebody_is_before(line_in(lock, other), nullptr))
+    if (lock.served == line && is_waited_for(lock, other))
         return false;
     WaitingLine& own = line_in(lock, line);
     return !somebody_is_before(own, place_of(own, key));

@@ -59,6 +59,8 @@ void wait_in_line(ListLock&, uint8_t& key, Line);
 void keep_place_for_next(ListLock&, const uint8_t& key, Line);
 /// Takes the place of a block back. Its key stays as it is.
 void leave_line(ListLock&, const uint8_t& key, Line);
+/// Returns whether any block stands in the line.
+bool is_waited_for(ListLock&, Line);
 /// Returns whether a waiting block still has its place.
 bool has_place(ListLock&, const uint8_t& key);
 

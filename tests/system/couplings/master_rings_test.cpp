@@ -4,10 +4,13 @@
 #include "cam_in_out.h"
 #include "cams.h"
 #include "coupled_axes.h"
+#include "event_moves.h"
 #include "extended_cam_in.h"
 #include "gears.h"
+#include "parid_access.h"
 
 #include "error_numbers.h"
+#include "parameter_ids.h"
 
 using namespace std::chrono_literals;
 
@@ -144,6 +147,103 @@ TEST_F(MasterRing, IsNoneWhenTheFormerMasterFollowsItsFormerSlave)
         EXPECT_TRUE(until([&] { return back.InGear || back.Error; }) && back.InGear) << back.ErrorID;
         run_at(master, 100);
     }
+}
+
+/// One start signal turns the coupling round, whichever block is called first. A display may be asking the slave's drive.
+TEST_F(MasterRing, IsNoneWhenBothChangePlacesInOneCycle)
+{
+    float value = 0;
+    MC_KQ_ReadParID_typ display{
+        .Axis = slave, .ParID = parid::lag_error_warning, .DataAddress = &value, .DataType = any_data_type};
+    bool polls = false;
+    plc.program(1, [&] {
+        display.Execute = polls && !display.Done;
+        plc.call(display);
+    });
+    for (const bool polled : {false, true}) {
+        for (const bool out_first : {false, true}) {
+            SCOPED_TRACE(testing::Message() << polled << out_first);
+            polls = polled;
+            raise(gear.Execute);
+            ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+            MC_GearOut_typ out{.Slave = slave, .Execute = true};
+            MC_GearIn_typ back{.Master = slave,
+                               .Slave = master,
+                               .RatioNumerator = 2,
+                               .RatioDenominator = 1,
+                               .Execute = true};
+            const int program = plc.program(1, [&] {
+                if (out_first)
+                    plc.call(out);
+                plc.call(back);
+                if (!out_first)
+                    plc.call(out);
+            });
+            EXPECT_TRUE(until([&] { return back.InGear || back.Error; }) && back.InGear) << back.ErrorID;
+            plc.end_program(program);
+            run_at(master, 100);
+        }
+    }
+}
+
+/// Its block is gone at any moment of the start, also before it has seen the drive's answer.
+TEST_F(MasterRing, IsNotAwaitedFromASlaveWhoseProgramIsGone)
+{
+    for (int last_call = 8; last_call < 16; ++last_call) {
+        SCOPED_TRACE(last_call);
+        MC_GearIn_typ left{
+            .Master = master, .Slave = slave, .RatioNumerator = 2, .RatioDenominator = 1, .Execute = true};
+        int program = use(left);
+        plc.cycles(last_call);
+        plc.end_program(program);
+        MC_GearIn_typ back{
+            .Master = slave, .Slave = master, .RatioNumerator = 2, .RatioDenominator = 1, .Execute = true};
+        program = use(back);
+        plc.run(6s);
+        EXPECT_TRUE(back.InGear || back.ErrorID == error::master_axis_missing) << back.ErrorID;
+        EXPECT_NEAR(master.speed(), back.InGear ? 0 : 100, 1);
+        plc.end_program(program);
+        run_at(master, 100);
+        stop(slave);
+    }
+}
+
+/// The slave has left its master, and its next program went while its movement was on the way.
+TEST_F(MasterRing, KeepsNoHomingWaitingWhenTheSlavesProgramIsGone)
+{
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    stop(slave);
+    stop(master);
+    MC_MoveAdditive_typ left{
+        .Axis = slave, .Distance = 10, .Velocity = 1000, .Acceleration = 10'000, .Deceleration = 10'000};
+    const int program = use(left);
+    left.Execute = true;
+    ASSERT_TRUE(until([&] { return slave.axis->movement.subject != movement::none; }));
+    plc.end_program(program);
+    master.home.Execute = false;
+    plc.cycles(1);
+    master.home.Execute = true;
+    plc.run(2s);
+    EXPECT_TRUE(master.home.Done) << master.home.ErrorID;
+}
+
+TEST_F(MasterRing, IsClosedByNoCouplingBehindASlaveThatFollowsUntilAnEvent)
+{
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+    MC_KQ_EventMoveVelocity_typ event{.Axis = slave,
+                                      .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+                                      .Velocity = 50,
+                                      .Acceleration = 1000,
+                                      .Deceleration = 1000,
+                                      .Mode = event_move_mode::once,
+                                      .Execute = true};
+    use(event);
+    ASSERT_TRUE(until([&] { return event.Active; })) << event.ErrorID;
+    EXPECT_EQ(lead_back(MC_GearIn_typ{.RatioNumerator = 2, .RatioDenominator = 1}),
+              error::master_axis_missing);
+    EXPECT_NEAR(master.speed(), 100, 1);
 }
 
 } // namespace
