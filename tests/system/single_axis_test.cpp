@@ -106,6 +106,20 @@ TEST_F(SingleAxis, IsFreeWhenItHasArrivedForABlockThatIsNoLongerCalled)
     EXPECT_TRUE(done(home)) << "error " << home.ErrorID;
 }
 
+TEST_F(SingleAxis, IsFreeWhenItIsHomedForABlockThatIsNoLongerCalled)
+{
+    move_to(500);
+    MC_Home_typ left = {.Axis = &axis, .Position = 200, .HomingMode = home_mode::direct, .Execute = true};
+    plc.in_cycle(2, [&] { plc.call(left); });
+    plc.run(500ms);
+    EXPECT_EQ(state(), plcopen_state::homing) << "it may have been called in a slow task class";
+    plc.run(1s);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+    EXPECT_EQ(axis.status.position, 200);
+    move_to(300);
+    EXPECT_EQ(axis.status.position, 300);
+}
+
 /// A reset takes the drive out of any movement: it must stand before it can be started again.
 TEST_F(SingleAxis, ComesBackAfterARestartOfItsDrive)
 {

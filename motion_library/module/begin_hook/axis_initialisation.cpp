@@ -3,6 +3,7 @@
 #include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
 #include "module/begin_hook/drive_restart.h"
+#include "single_axis/moves/move_target.h"
 #include "single_axis/position_records/axis_record.h"
 #include "state/library_records.h"
 
@@ -219,38 +220,33 @@ void follow_test_tool(McObj& object, const DRX40AXIS_typ& axis)
         setAxisState(object);
 }
 
-/// Returns whether the axis has a movement that comes to an end. One at a speed goes on, also when that is 0.
-bool has_movement_with_end(const McObj& object)
+/// Returns whether the axis has a movement that comes to an end, or a set-up that has ended. A movement at a speed goes on, also
+/// when that is 0.
+bool has_movement_with_end(const McObj& object, const DRX40AXIS_typ& axis)
 {
-    return object.axisState == state_discrete_motion || object.axisState == state_discrete_by_drive ||
-           (object.axisState == state_continuous_motion &&
-            object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop);
-}
-
-/// A set-up function of the drive has ended, and its block, which is no longer called, has not freed the axis.
-void end_left_setup(McObj& object, const DRX40AXIS_typ& axis)
-{
-    const KeyedLock& holder = object.setupLock;
-    const bool is_over = axis.setup.active == 0 && axis.setup.kind == 0;
-    if (!is_over || (holder.count != 0 && !is_left(holder, hold_is_lost_after)))
-        return;
-    if (const AxisLock lock(&axis); lock)
-        enter_state(lock, object, state_at_rest(axis));
+    switch (object.axisState) {
+    case state_discrete_motion:
+    case state_discrete_by_drive: return true;
+    case state_homing: return object.cmdFbId == fb_id::MC_Home;
+    case state_homing_by_drive:
+        return axis.setup.kind == 0 && axis.setup.active == 0 &&
+               (object.setupLock.count == 0 || is_left(object.setupLock, longest_pause));
+    case state_continuous_motion: return object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop;
+    default: return false;
+    }
 }
 
 /// The block of such a movement frees the axis when that has come to rest. One that is no longer called can't: then this does so
 /// a second later.
 void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
 {
-    if (axis.movement.subject != movement::none) {
+    if (axis.movement.subject != movement::none || !has_movement_with_end(object, axis)) {
         object.cyclesArrived = 0;
-    } else if (!has_movement_with_end(object)) {
-        object.cyclesArrived = 0;
-        if (object.axisState == state_homing_by_drive)
-            end_left_setup(object, axis);
     } else if (++object.cyclesArrived * object.netCycleUs > longest_pause) {
         if (const AxisLock lock(&axis); lock) {
-            enter_state(lock, object, state_standstill);
+            if (object.axisState == state_homing)
+                InitCommandedOffsetAndPosition(object, axis.status.position);
+            enter_state(lock, object, state_at_rest(axis));
             object.plcopen.CommandedVelocity = 0;
         }
     }

@@ -1,5 +1,6 @@
 #include "frame/service_request.h"
 #include "single_axis/homing/home_steps.h"
+#include "single_axis/moves/move_target.h"
 
 #include "drive_status.h"
 #include "parameter_ids.h"
@@ -165,19 +166,6 @@ Step wait_for_status(Home& home)
 
 // ---- The axis has its position
 
-/// Notes that the axis stands at a new position: the next distance counts from there.
-void InitCommandedOffsetAndPosition(McObj& object, int32_t actual)
-{
-    const auto period = static_cast<int32_t>(object.modulo.period);
-    object.commandedOffset = period != 0 ? actual / period * period : 0;
-    object.commandedPos = actual;
-    // Whatever starts before the next begin hook counts from here, too.
-    ModuloInit(object.modulo, actual);
-    Modulo(object.modulo, actual);
-    object.plcopen.CommandedPosition =
-        static_cast<float>(actual - object.commandedOffset) * object.modulo.reciprocal;
-}
-
 Step settle(Home& home)
 {
     AxisLock lock(home.block.AxisLatch);
@@ -269,6 +257,8 @@ Step run_home(Home& home)
         return home.go(idle_state);
     if (needs_command(state) && !home.commands())
         return home.aborted();
+    if (home.commands())
+        home.object().cyclesArrived = 0; // the block is called
     if (state > selecting_mode && !home.ready(check::axis_unchanged))
         return Step::wait;
     switch (state) {

@@ -76,6 +76,18 @@ PeriodicPosition start_of_distance(const McObj& object)
                          : position_of(object.modulo);
 }
 
+void InitCommandedOffsetAndPosition(McObj& object, int32_t actual)
+{
+    const auto period = static_cast<int32_t>(object.modulo.period);
+    object.commandedOffset = period != 0 ? actual / period * period : 0;
+    object.commandedPos = actual;
+    // Whatever starts before the next begin hook counts from here, too.
+    ModuloInit(object.modulo, actual);
+    Modulo(object.modulo, actual);
+    object.plcopen.CommandedPosition =
+        static_cast<float>(actual - object.commandedOffset) * object.modulo.reciprocal;
+}
+
 bool runs_at(float actual, float speed)
 {
     const float band = std::max(0.5F, std::abs(speed) * 4.76e-7F);

@@ -29,6 +29,9 @@ PeriodicPosition split_target(PeriodicPosition from, int32_t distance, uint32_t 
 /// Returns the position from which a distance counts: the target of a movement to a position, else where the axis is.
 PeriodicPosition start_of_distance(const McObj&);
 
+/// Notes that the axis stands at a new position: the next distance counts from there.
+void InitCommandedOffsetAndPosition(McObj&, int32_t actual);
+
 /// Returns whether an axis runs at a speed, as nearly as the drive can tell. Both are in drive units and have a sign.
 bool runs_at(float actual, float speed);
 

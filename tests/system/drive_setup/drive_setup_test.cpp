@@ -186,7 +186,10 @@ TEST_F(SetupOfADrive, BarsNobodyAfterItsEndWhenItsProgramHasBeenLoadedAnew)
     EXPECT_TRUE(write.Busy) << "the drive still sets itself up";
     finish(95);
     EXPECT_TRUE(write.Done) << write.ErrorID;
+    plc.run(1s);
     EXPECT_EQ(axis.plcopen_state, plcopen_state::disabled) << "MC_Power would refuse the axis";
+    MC_KQ_SetupIsqRipple_typ next{.Parameters = {.Mode = 1}};
+    run_to_its_end(next);
 
     plc.in_cycle(2, [&] { plc.call(induction); });
     EXPECT_EQ(induction.ErrorID, error::aborted_by_other_block);
