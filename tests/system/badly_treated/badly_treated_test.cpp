@@ -14,11 +14,10 @@
 #include "../disturbances/held_locks.h"
 #include "cams.h"
 #include "polling_display.h"
+#include "search_settings.h"
 
-#include <cstdlib>
 #include <iostream>
 #include <optional>
-#include <sstream>
 
 namespace badly_treated
 {
@@ -26,17 +25,6 @@ namespace
 {
 
 using namespace std::chrono_literals;
-
-/// Returns the number at a place of an environment variable.
-int setting(const char* name, int otherwise, int place = 0)
-{
-    const char* const text = std::getenv(name);
-    std::istringstream numbers(text != nullptr ? text : "");
-    int value = 0;
-    for (int i = 0; i <= place; ++i)
-        numbers >> value;
-    return numbers ? value : otherwise;
-}
 
 /// Each round uses a few of the blocks, and ends with the machine being put in order.
 class Rounds
@@ -265,14 +253,14 @@ TEST_P(BadlyTreated, TheMachineStaysSound)
     constexpr Drive drive_by_seed[] = {Drive::emulated, Drive::emulated, Drive::on_bus, Drive::with_motor};
     const int seed = GetParam();
     Dice dice(seed);
-    Diary diary(setting("MACHINE_DIARY", 40));
+    Diary diary(search_setting("MACHINE_DIARY", 40));
     const Construction construction = Construction::any(dice, drive_by_seed[seed % std::size(drive_by_seed)]);
     Rounds rounds(construction, dice, diary);
-    for (int round = 0; round < setting("MACHINE_ROUNDS", 6) && !diary.has_fault(); ++round)
+    for (int round = 0; round < search_setting("MACHINE_ROUNDS", 6) && !diary.has_fault(); ++round)
         rounds.play();
 
     EXPECT_FALSE(diary.has_fault()) << "seed " << seed << ": " << diary.report() << construction.text();
-    if (setting("MACHINE_TALLY", 0) != 0) {
+    if (search_setting("MACHINE_TALLY", 0) != 0) {
         std::cout << construction.text();
         for (const auto& [what, count] : diary.tally)
             std::cout << what << " x " << count << "\n";
@@ -280,7 +268,8 @@ TEST_P(BadlyTreated, TheMachineStaysSound)
 }
 
 INSTANTIATE_TEST_SUITE_P(Machines, BadlyTreated,
-                         testing::Range(setting("MACHINE_SEEDS", 1), setting("MACHINE_SEEDS", 4, 1) + 1));
+                         testing::Range(search_setting("MACHINE_SEEDS", 1),
+                                        search_setting("MACHINE_SEEDS", 4, 1) + 1));
 
 } // namespace
 } // namespace badly_treated

@@ -79,7 +79,8 @@ TEST(Disturbed, MC_TouchProbe)
                                 .drives = Drives::simulated,
                                 .after_error = AfterError::goes_on,
                                 .fresh_drive = true,
-                                .set_up = other_result});
+                                .set_up = other_result,
+                                .outlives_program = true});
 }
 
 TEST(Disturbed, MC_KQ_TouchProbe)
@@ -87,7 +88,8 @@ TEST(Disturbed, MC_KQ_TouchProbe)
     disturb<MC_KQ_TouchProbe_typ>({.inputs = {.TriggerParID = parid::digital_inputs_status_trigger1,
                                               .PositionParID = parid::position_controller_actual_position,
                                               .Flags = probe_flag::without_window},
-                                   .after_error = AfterError::goes_on});
+                                   .after_error = AfterError::goes_on,
+                                   .outlives_program = true});
 }
 
 } // namespace disturbances::cyclic_and_event_rows

@@ -35,10 +35,12 @@ TEST(Disturbed, MC_DigitalCamSwitch)
     disturb_on_bus<MC_DigitalCamSwitch_typ>(
         {.inputs = {.Switches = {.LastOnPosition = {20}}, .Outputs = {.Slot = 2, .OutputNumber = 1}},
          .master = MasterAxis::on_other_drive,
-         .prepare = [](Machine& machine, auto& block) {
-             block.Axis = &machine.master;
-             block.Outputs.Axis = &machine.axis;
-         }});
+         .prepare =
+             [](Machine& machine, auto& block) {
+                 block.Axis = &machine.master;
+                 block.Outputs.Axis = &machine.axis;
+             },
+         .outlives_program = true});
 }
 
 TEST(Disturbed, MC_KQ_DigitalCamSwitch)
@@ -52,7 +54,8 @@ TEST(Disturbed, MC_KQ_DigitalCamSwitch)
                  block.OutputAxis = &machine.axis;
                  block.Tracks[0].LastOnPosition[0] = 20;
              },
-         .change_input = [](auto& block, bool changed) { block.MasterParID = changed ? 412 : 0; }});
+         .change_input = [](auto& block, bool changed) { block.MasterParID = changed ? 412 : 0; },
+         .outlives_program = true});
 }
 
 } // namespace disturbances::digital_io_rows

@@ -9,7 +9,9 @@
 #include "parid_transfer.h"
 #include "polling_display.h"
 #include "power_and_status.h"
+#include "search_settings.h"
 
+#include "error_numbers.h"
 #include "nc_object.h"
 
 #include <deque>
@@ -66,8 +68,9 @@ private:
 class Trials
 {
 public:
-    Trials(const Conditions& conditions, Subject subject, bool simulated)
-        : conditions_(conditions), subject_(std::move(subject)), simulated_(simulated)
+    Trials(const Conditions& conditions, const std::function<Subject()>& new_instance, bool simulated)
+        : conditions_(conditions), new_instance_(new_instance), subject_(new_instance()),
+          simulated_(simulated)
     {
         build_machine();
     }
@@ -118,6 +121,8 @@ private:
             list.push_back({"taken over", [this] { rival_.Execute = true; }, true});
         }
         list.push_back({"left until others get its locks", [this] { leave(); }});
+        if (!conditions_.outlives_program)
+            list.push_back({"loaded anew", [this] { load_anew(); }});
         if (simulated_) {
             list.push_back({"request refused", [this] { refuse_next_request_ = true; }});
             list.push_back({"answers come too late", [this] { answer_too_late(); }});
@@ -192,6 +197,39 @@ private:
             << "the others wait for ever";
         plc_.end_program(program);
         paused_ = false;
+    }
+
+    /// Nobody calls the old instance any more, and a new one begins. It gets the locks of the old one after some seconds. What the
+    /// old one has begun goes on in the drive. A new one that needs an axis at rest is refused then, until the axis has been
+    /// switched off.
+    void load_anew()
+    {
+        const auto gets_as_far = [&] { return subject_.outputs() == settled_; };
+        const auto is_refused = [&] {
+            const uint16_t error = subject_.outputs().error;
+            return error == error::movement_not_allowed || error == error::axis_state_not_allowed ||
+                   error == error::block_already_active;
+        };
+        in_trial_ = false;
+        subject_ = new_instance_();
+        for (const DRX40AXIS_typ* axis : {axis_, master_})
+            forget_calls(*axis);
+        begin_block();
+        plc_.run_until([&] { return gets_as_far() || is_refused(); }, 5s);
+        if (is_refused()) {
+            in_trial_ = false;
+            subject_.set_trigger(false);
+            plc_.run(1500ms);
+            if (is_commanded()) {
+                power_.Enable = false;
+                until([&] { return !power_.Busy; });
+                ASSERT_NO_FATAL_FAILURE(switch_on());
+            }
+            begin_block();
+        }
+        EXPECT_TRUE(plc_.run_until(gets_as_far, 5s))
+            << "the new instance stays in state " << subject_.outputs().state << ", error "
+            << subject_.outputs().error << " instead of state " << settled_.state;
     }
 
     // ---- The machine
@@ -360,6 +398,11 @@ private:
             power_.Enable = false;
             ASSERT_TRUE(until([&] { return !power_.Busy; }));
         }
+        begin_block();
+    }
+
+    void begin_block()
+    {
         subject_.set_axis(axis_);
         subject_.set_master(master_);
         Machine parts = machine();
@@ -378,6 +421,8 @@ private:
         ASSERT_NO_FATAL_FAILURE(start_block());
         const size_t earlier_requests = simulated_ ? drive_->requests().size() : 0;
         settle([&] { moments_.insert({calls_ - 1, calls_}); });
+        for (int calls = 0; calls < search_setting("DISTURBED_CALLS", 0); ++calls)
+            moments_.insert(calls);
         if (!simulated_ || !conditions_.may_fail) {
             ASSERT_EQ(subject_.outputs().error, 0);
         }
@@ -509,7 +554,8 @@ private:
     }
 
     const Conditions& conditions_;
-    const Subject subject_;
+    const std::function<Subject()>& new_instance_;
+    Subject subject_;
     const bool simulated_;
 
     bench::Controller plc_;
@@ -547,9 +593,9 @@ private:
 void run_trials(const Conditions& conditions, const std::function<Subject()>& new_instance)
 {
     if (conditions.drives != Drives::simulated)
-        Trials(conditions, new_instance(), false).run();
+        Trials(conditions, new_instance, false).run();
     if (conditions.drives != Drives::emulated && !testing::Test::HasFailure())
-        Trials(conditions, new_instance(), true).run();
+        Trials(conditions, new_instance, true).run();
 }
 
 } // namespace disturbances

@@ -9,7 +9,11 @@
 /// A block also starts, works and ends beside displays that keep the manager at work whenever it is called.
 ///
 /// After each disturbance no lock is held, no axis moves in StandStill, a block that shows an error has halted its axis,
-/// the block comes back to rest, and a fresh `MC_MoveAbsolute` works. One instance serves for all trials of a row.
+/// the block comes back to rest, and a fresh `MC_MoveAbsolute` works. One instance serves for all trials of a machine, until its
+/// program is loaded anew: then a new one has to get as far as the undisturbed one.
+///
+/// For a longer search, at each of the first 150 calls and not only around the changes of state:
+///     DISTURBED_CALLS=150 system_tests --gtest_filter='Disturbed*'
 #pragma once
 
 #include "bench/controller.h"
@@ -19,6 +23,7 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <functional>
 
 namespace disturbances
@@ -84,6 +89,7 @@ struct Conditions
     std::function<void(Machine&)> set_up;
     int task_class;
     bool resumes;
+    bool outlives_program;
 };
 
 template <class Block>
@@ -109,6 +115,8 @@ struct Row
     std::function<void(Block&, bool changed)> change_input = {};
     int task_class = 2;   ///< in which the block and its rivals are called
     bool resumes = false; ///< it goes on without ending when `Enable` is set again during its halt
+    /// What it has in the drive stays taken when its program is loaded anew, so it has to be disabled before.
+    bool outlives_program = false;
 };
 
 /// The `change_input` of a coupling.
@@ -142,7 +150,7 @@ struct Subject
     std::function<Outputs()> outputs;
 };
 
-/// Runs the trials of a row. `new_instance` is called once for each machine.
+/// Runs the trials of a row. `new_instance` is called for each machine and each time when a program is loaded anew.
 void run_trials(const Conditions&, const std::function<Subject()>& new_instance);
 
 // clang-format off
@@ -189,13 +197,10 @@ Subject subject_of(Block& block, const Row<Block>& row)
 template <class Block>
 void disturb(const Row<Block>& row)
 {
-    Block block = {};
+    std::deque<Block> instances; // the drive's answer may come when nobody calls the block any more
     run_trials({row.drives, row.axis, row.master, row.switched_off, row.moving, row.after_error, row.may_fail,
-                row.fresh_drive, row.set_up, row.task_class, row.resumes},
-               [&] {
-                   block = row.inputs;
-                   return subject_of(block, row);
-               });
+                row.fresh_drive, row.set_up, row.task_class, row.resumes, row.outlives_program},
+               [&] { return subject_of(instances.emplace_back(row.inputs), row); });
 }
 
 } // namespace disturbances

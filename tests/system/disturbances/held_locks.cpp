@@ -2,56 +2,69 @@
 
 #include "state/library_records.h"
 
-#include <utility>
+#include <vector>
+
+namespace
+{
+
+struct NamedLock
+{
+    const char* name;
+    motion_library::KeyedLock& lock;
+};
+
+/// Those that a block may hold from one call to the next.
+std::vector<NamedLock> keyed_locks(const DRX40AXIS_typ& axis)
+{
+    motion_library::McObj& object = motion_library::object_of(&axis);
+    motion_library::McMod& channel = *object.mcMod;
+    motion_library::McList& library = *object.mcList;
+    return {{"list", object.parArrayLock},
+            {"set-up", object.setupLock},
+            {"data object", object.dataObjectLock},
+            {"phase shift", object.phaseShift.lock},
+            {"offset shift", object.offsetShift.lock},
+            {"cyclic data", channel.cyclicLock},
+            {"cam downloads", channel.camDownloads.lock},
+            {"position compensation", channel.compensationLock},
+            {"send", channel.sendLock},
+            {"receive", channel.receiveLock},
+            {"power meter", channel.powerMeterLock},
+            {"velocity control", channel.velocityControlLock},
+            {"network trace", library.traceLocks->networkTrace},
+            {"parameter trace", library.traceLocks->parameterTrace},
+            {"message", library.msgRecord->lock},
+            {"data module", library.parStructRecord->lock},
+            {"equations", library.equSysArea->lock}};
+}
+
+} // namespace
 
 std::string held_locks(const DRX40AXIS_typ& axis)
 {
     const motion_library::McObj& object = motion_library::object_of(&axis);
-    const motion_library::McMod& channel = *object.mcMod;
-    const motion_library::McList& library = *object.mcList;
-    const std::pair<const char*, uint8_t> locks[] = {
-        {"object", object.objLock},
-        {"list", object.parArrayLock.count},
-        {"places for the list lock",
-         object.parArrayLock.line[0].taken != 0 || object.parArrayLock.line[1].taken != 0},
-        {"set-up", object.setupLock.count},
-        {"data object", object.dataObjectLock.count},
-        {"phase shift", object.phaseShift.lock.count},
-        {"offset shift", object.offsetShift.lock.count},
-        {"load limits", object.loadLimitFlags},
-        {"drive blocks", channel.dfxLock},
-        {"cyclic data", channel.cyclicLock.count},
-        {"cam downloads", channel.camDownloads.lock.count},
-        {"position compensation", channel.compensationLock.count},
-        {"send", channel.sendLock.count},
-        {"receive", channel.receiveLock.count},
-        {"power meter", channel.powerMeterLock.count},
-        {"velocity control", channel.velocityControlLock.count},
-        {"network trace", library.traceLocks->networkTrace.count},
-        {"parameter trace", library.traceLocks->parameterTrace.count},
-        {"message", library.msgRecord->lock.count},
-        {"data module", library.parStructRecord->lock.count},
-        {"equations", library.equSysArea->lock.count},
-    };
     std::string names;
-    for (const auto& [name, count] : locks) {
-        if (count != 0)
+    const auto add = [&](const char* name, bool held) {
+        if (held)
             names += std::string(names.empty() ? "" : ", ") + name;
-    }
+    };
+    for (const auto& [name, lock] : keyed_locks(axis))
+        add(name, lock.count != 0);
+    add("object", object.objLock != 0);
+    add("places for the list lock",
+        object.parArrayLock.line[0].taken != 0 || object.parArrayLock.line[1].taken != 0);
+    add("load limits", object.loadLimitFlags != 0);
+    add("drive blocks", object.mcMod->dfxLock != 0);
     return names;
 }
 
 void forget_calls(const DRX40AXIS_typ& axis)
 {
     constexpr uint32_t long_ago = 6'000'000; // µs
-    motion_library::McObj& object = motion_library::object_of(&axis);
-    motion_library::McMod& channel = *object.mcMod;
-    motion_library::KeyedLock* const locks[] = {&object.parArrayLock,   &object.setupLock,
-                                                &object.dataObjectLock, &channel.cyclicLock,
-                                                &channel.sendLock,      &channel.receiveLock};
-    for (motion_library::KeyedLock* lock : locks)
-        lock->last_call -= long_ago;
-    for (motion_library::WaitingLine& line : object.parArrayLock.line)
+    for (const auto& [name, lock] : keyed_locks(axis))
+        lock.last_call -= long_ago;
+    motion_library::object_of(&axis).stopCalled -= long_ago;
+    for (motion_library::WaitingLine& line : motion_library::object_of(&axis).parArrayLock.line)
         for (motion_library::WaitingLine::Place& place : line.place)
             place.last_ask -= long_ago;
 }

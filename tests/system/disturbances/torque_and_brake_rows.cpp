@@ -31,18 +31,22 @@ TEST(Disturbed, MC_KQ_TorqueControl)
 
 TEST(Disturbed, MC_LimitLoad)
 {
-    disturb<MC_LimitLoad_typ>(
-        {.inputs = {.Load = 1, .Direction = load_direction::both}, .drives = servo, .fresh_drive = true});
+    disturb<MC_LimitLoad_typ>({.inputs = {.Load = 1, .Direction = load_direction::both},
+                               .drives = servo,
+                               .fresh_drive = true,
+                               .outlives_program = true});
 }
 
 TEST(Disturbed, MC_KQ_LimitLoad)
 {
-    disturb<MC_KQ_LimitLoad_typ>({.inputs = {.Mode = load_limit_mode::add_feed_forward}, .drives = servo});
+    disturb<MC_KQ_LimitLoad_typ>(
+        {.inputs = {.Mode = load_limit_mode::add_feed_forward}, .drives = servo, .outlives_program = true});
 }
 
 TEST(Disturbed, MC_KQ_LimitLoadCam)
 {
-    disturb<MC_KQ_LimitLoadCam_typ>({.inputs = {.PosCamIndex = 1, .NegCamIndex = 2}, .drives = servo});
+    disturb<MC_KQ_LimitLoadCam_typ>(
+        {.inputs = {.PosCamIndex = 1, .NegCamIndex = 2}, .drives = servo, .outlives_program = true});
 }
 
 TEST(Disturbed, MC_KQ_BrakeOperation)

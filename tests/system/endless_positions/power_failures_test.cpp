@@ -6,13 +6,12 @@
 //     POWER_SEEDS="100 500" system_tests --gtest_filter='PowerFailures*'
 
 #include "endless_machine.h"
+#include "search_settings.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <random>
-#include <sstream>
 #include <vector>
 
 namespace endless_positions
@@ -298,10 +297,8 @@ void live(uint32_t seed, int days)
 
 TEST(PowerFailures, LeaveAnAxisItsPlace)
 {
-    int first = 1, last = 3;
-    if (const char* const seeds = std::getenv("POWER_SEEDS"))
-        std::istringstream(seeds) >> first >> last;
-    for (int seed = first; seed <= last; ++seed) {
+    const int last = search_setting("POWER_SEEDS", 3, 1);
+    for (int seed = search_setting("POWER_SEEDS", 1); seed <= last; ++seed) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         live(uint32_t(seed), 2);
     }

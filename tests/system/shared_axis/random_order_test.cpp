@@ -10,8 +10,8 @@
 #include "gears.h"
 #include "jog.h"
 #include "polling_display.h"
+#include "search_settings.h"
 
-#include <cstdlib>
 #include <memory>
 #include <random>
 #include <sstream>
@@ -182,16 +182,10 @@ private:
     std::ostringstream story_;
 };
 
-int setting(const char* name, int otherwise)
-{
-    const char* const text = std::getenv(name);
-    return text != nullptr ? std::atoi(text) : otherwise;
-}
-
 TEST(CommandsOfOneAxis, TheLastOfManyHasTheAxisWhateverTheMoment)
 {
-    const int first = setting("ORDER_SEED", 1);
-    for (int seed = first; seed < first + setting("ORDER_MACHINES", 2); ++seed) {
+    const int first = search_setting("ORDER_SEED", 1);
+    for (int seed = first; seed < first + search_setting("ORDER_MACHINES", 2); ++seed) {
         Contest contest(seed);
         for (int trial = 0; trial < 40 && !HasFailure(); ++trial) {
             SCOPED_TRACE(testing::Message() << "seed " << seed << ", trial " << trial);
