@@ -169,6 +169,7 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
         const uint16_t speed = block.ParIDLatch != 0 ? block.ParIDLatch : blocks(written_speed);
         if (block.ParIDLatch == 0 || is_switched(block))
             blocks.create(list, written_speed);
+        put_cyclic_value(block.AxisLatch, blocks(written_speed), 0); // a block that is gone may have left one
         if (is_switched(block))
             add_switch(block, blocks, list, speed);
 

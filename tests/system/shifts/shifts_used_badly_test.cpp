@@ -68,6 +68,25 @@ TEST(ShiftsUsedBadly, ANewBlockTakesOverFromOneWhoseProgramIsGone)
     EXPECT_LE(machine.slave.longest_step, 3);
 }
 
+TEST(ShiftsUsedBadly, ANewCouplingDoesNotKeepTheShiftOfABlockWhoseProgramIsGone)
+{
+    ShiftedGear machine;
+    MC_KQ_Offset_typ& offset = machine.offset;
+    const MC_KQ_Offset_typ new_record = offset;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    machine.couple();
+    machine.enable(offset);
+    machine.shift_by(offset, 200);
+    offset = new_record;
+    machine.stop(machine.slave);
+    machine.plc.run(5100ms);
+    machine.couple();
+    machine.enable(offset);
+    EXPECT_EQ(machine.lead(), 200);
+    machine.shift_by(offset, 50);
+    EXPECT_EQ(machine.lead(), 250);
+}
+
 TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
 {
     ShiftedGear machine;
@@ -84,6 +103,25 @@ TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
     machine.enable(offset);
     machine.plc.run(500ms);
     EXPECT_EQ(machine.slave.speed(), 0);
+}
+
+TEST(ShiftsUsedBadly, ACreepingOffsetDoesNotBeginAtTheSpeedOfOneWhoseProgramIsGone)
+{
+    ShiftedGear machine;
+    MC_KQ_OffsetVelocity_typ creep = {.Axis = machine.slave, .Velocity = 1000, .Acceleration = 1'000'000};
+    machine.use(creep);
+    machine.couple();
+    machine.enable(creep);
+    machine.plc.run(500ms);
+    EXPECT_NEAR(machine.slave.speed(), 1000, 1);
+    creep = {.Axis = machine.slave, .Acceleration = 1'000'000};
+    machine.stop(machine.slave);
+    machine.plc.run(5100ms);
+    machine.couple();
+    machine.slave.longest_step = 0;
+    machine.enable(creep);
+    machine.plc.run(100ms);
+    EXPECT_EQ(machine.slave.longest_step, 0);
 }
 
 /// Nobody says how fast the master will be, and one button starts both: the master sets off at any moment around the shift.
