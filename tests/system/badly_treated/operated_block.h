@@ -27,11 +27,11 @@ struct Outputs
 
     bool operator==(const Outputs&) const = default;
 
-    std::string text() const
+    std::string text() const { return "state " + std::to_string(state) + text_without_state(); }
+    std::string text_without_state() const
     {
-        return "state " + std::to_string(state) + (busy ? " busy" : "") + (done ? " done" : "") +
-               (aborted ? " aborted" : "") + (reached ? " reached" : "") +
-               (error ? " error " + std::to_string(error_id) : "");
+        return std::string(busy ? " busy" : "") + (done ? " done" : "") + (aborted ? " aborted" : "") +
+               (reached ? " reached" : "") + (error ? " error " + std::to_string(error_id) : "");
     }
 };
 

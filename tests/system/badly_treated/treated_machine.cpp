@@ -106,7 +106,7 @@ AxisSetup any_axis(Dice& dice, const Pace& pace, const AxisKind& kind)
                       .speed_limit = dice.of({12.5F, 12.5F, least_headroom}) * top_speed,
                       .acceleration_limit = 1.25F * pace.ramp() * static_cast<float>(units)};
     if (has_motor)
-        axis.speed_limit = std::min(axis.speed_limit, 0.9F * ServoMotor::highest_speed);
+        axis.speed_limit = axis.basis_speed = std::min(axis.speed_limit, 0.9F * ServoMotor::highest_speed);
     return axis;
 }
 

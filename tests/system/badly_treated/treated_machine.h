@@ -58,8 +58,9 @@ public:
     /// Returns the settings of the slave's servo drive that a block has changed and not put back, or "".
     std::string bent_settings();
 
-private:
     bench::SimulatedDrive& bus_drive(const WatchedAxis&);
+
+private:
     void preset(bench::SimulatedDrive&);
     void restart_emulated_drive(WatchedAxis&);
     void interrupt_bus_drive(WatchedAxis&);

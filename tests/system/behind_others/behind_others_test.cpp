@@ -1,0 +1,70 @@
+// A block behind another one does what it does alone. Nobody can write down the right result of each block behind each other one,
+// so the test compares: a block works, then another one or the same with other inputs, and then it works again from the same place
+// with the inputs that it had before. It has to show the same outputs and to move both axes in the same way, cycle by cycle. What it
+// does first is no measure: it creates things in the drive that stay there.
+//
+// Only this order finds what one block leaves to the next, for a drive gets only what differs from the values that it has.
+//
+// For a longer search:
+//     PAIR_SEEDS="100 500" PAIR_ROUNDS=10 system_tests --gtest_filter='*BehindOthers*'
+// PAIR_DIARY=200 shows so many of the last events with a failure.
+
+#include "search_settings.h"
+#include "workshop.h"
+
+namespace behind_others
+{
+namespace
+{
+
+using badly_treated::Drive;
+
+/// Does what may leave something behind, and returns what that was.
+std::string do_something_else(Workshop& workshop, const std::string& block, Dice& dice)
+{
+    const int seed = dice.below(1'000'000);
+    if (dice.one_in(10))
+        return workshop.write_parameters(seed);
+    if (dice.one_in(20)) {
+        const std::string what = workshop.lose_drive(seed);
+        workshop.run(block, seed); // creates in the drive again what the next run finds there
+        return what;
+    }
+    return workshop.disturb_by(dice.one_in(4) ? block : workshop.any_block(dice, false), seed);
+}
+
+class BehindOthers : public testing::TestWithParam<int>
+{};
+
+TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
+{
+    constexpr int others = 3;
+    constexpr Drive drive_by_seed[] = {Drive::emulated, Drive::emulated, Drive::on_bus, Drive::with_motor};
+    const int seed = GetParam();
+    badly_treated::Diary diary(search_setting("PAIR_DIARY", 0));
+    Workshop workshop(seed, drive_by_seed[seed % std::size(drive_by_seed)], diary);
+    Dice dice(seed);
+    for (int round = 0; round < search_setting("PAIR_ROUNDS", 2) && !HasFailure(); ++round) {
+        const std::string block = workshop.any_block(dice, true);
+        const int inputs = dice.below(1'000'000);
+        workshop.run(block, inputs);
+        const Course alone = workshop.run(block, inputs);
+        std::string story;
+        for (int other = 0; other < others && !HasFailure(); ++other) {
+            story =
+                do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
+            const std::string different = difference(alone, workshop.run(block, inputs));
+            EXPECT_TRUE(different.empty() && !diary.has_fault())
+                << "With seed " << seed << ", " << block << " does not do the same as before, behind "
+                << story << ":\n"
+                << different << diary.report() << "On " << workshop.text();
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Machines, BehindOthers,
+                         testing::Range(search_setting("PAIR_SEEDS", 1),
+                                        search_setting("PAIR_SEEDS", 4, 1) + 1));
+
+} // namespace
+} // namespace behind_others

@@ -1,0 +1,31 @@
+/// What can be seen of a block at work, and how that differs from what the same block has done before.
+#pragma once
+
+#include "../badly_treated/operated_block.h"
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace behind_others
+{
+
+/// How far both axes have come, in drive units.
+struct Ways
+{
+    int32_t master, slave;
+};
+
+struct Course
+{
+    std::vector<badly_treated::Outputs> outputs; ///< each that differs from the one before, without the state
+    std::vector<Ways> alone;                     ///< in each cycle, from the axis's first movement on
+    std::vector<Ways> led;                       ///< likewise, from that of the master on
+    std::map<uint16_t, uint32_t>
+        settings; ///< what the block has written into a drive on the bus, by parameter
+};
+
+/// Returns what is different in the second course, or "".
+std::string difference(const Course& first, const Course& second);
+
+} // namespace behind_others
