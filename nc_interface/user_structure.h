@@ -89,10 +89,10 @@ struct nc_test_link
     /// 1 = a movement goes on when exclusive mode ends; preset by bit 16 of `NcManCtrl`.
     uint8_t keep_movement;
     uint8_t reserved_2[2];
-    int16_t command;  ///< 1 exclusive mode on, 2 off, 0 none, -1 failed
-    int16_t request;  ///< not 0: execute the action; -1 while busy, 0 when done
-    uint16_t subject; ///< subject of the action to execute
-    uint16_t action;  ///< the action to execute
+    int16_t command;                ///< 1 exclusive mode on, 2 off, 0 none, -1 failed
+    int16_t request;                ///< not 0: execute the action; -1 while busy, 0 when done
+    uint16_t subject;               ///< subject of the action to execute
+    uint16_t action;                ///< the action to execute
     uint16_t exclusive_state;       ///< see exclusive_state
     uint16_t result;                ///< status of the action
     nc_user_head* structure_in_use; ///< the structure itself, or the test tool's copy of it

@@ -52,8 +52,8 @@ void switch_off_foreign_axis(PowerCall& call, MC_Power_typ& block)
         return;
     const DRX40AXIS_typ& axis = call.axis();
     block.TargetState = state_without_power(axis);
-    if (axis.test_link.exclusive_state != exclusive_state::on && axis.controller.on != 0 && axis.network.initialised != 0 &&
-        axis.setup.active == 0)
+    if (axis.test_link.exclusive_state != exclusive_state::on && axis.controller.on != 0 &&
+        axis.network.initialised != 0 && axis.setup.active == 0)
         call.go(sending_stop);
 }
 
