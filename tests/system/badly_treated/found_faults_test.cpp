@@ -367,23 +367,23 @@ TEST(FoundFaults, AnAxisBeyondTheEndOfItsCounterFindsItsTargetAlsoAfterARestartO
 TEST(FoundFaults, AVirtualAxisTakesAStopAfterALostConnection)
 {
     bench::PlkBus* bus = nullptr;
-    CoupledMachine machine({.deploy = [&](auto& plc, const auto& name, bench::AxisOptions options) -> auto& {
+    const auto deploy = [&](bench::Controller& plc, const std::string& name,
+                            bench::AxisOptions options) -> DRX40AXIS_typ& {
         bus = bus != nullptr ? bus : &plc.bus("IF1", std::chrono::milliseconds(1));
         bus->drive(options.node);
         options.simulation = "OFF";
         return bench::powerlink_axis(plc, name, *bus, options.node, options);
-}
-} // namespace badly_treated
-);
-machine.start();
-bus->drive(CoupledMachine::slave_node).faults.lost_frames = 50;
-ASSERT_TRUE(machine.until([&] { return machine.master.power.Error; }));
-ASSERT_TRUE(machine.until([&] { return machine.master.axis->network.initialised != 0; }));
-machine.raise(machine.slave.reset.Execute);
-machine.raise(machine.master.reset.Execute);
-machine.plc.cycles(200);
-machine.stop(machine.master);
-machine.plc.stop();
+    };
+    CoupledMachine machine({.deploy = deploy});
+    machine.start();
+    bus->drive(CoupledMachine::slave_node).faults.lost_frames = 50;
+    ASSERT_TRUE(machine.until([&] { return machine.master.power.Error; }));
+    ASSERT_TRUE(machine.until([&] { return machine.master.axis->network.initialised != 0; }));
+    machine.raise(machine.slave.reset.Execute);
+    machine.raise(machine.master.reset.Execute);
+    machine.plc.cycles(200);
+    machine.stop(machine.master);
+    machine.plc.stop();
 }
 
 } // namespace badly_treated

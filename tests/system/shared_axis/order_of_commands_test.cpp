@@ -92,6 +92,7 @@ private:
     Command of(const Block& inputs, std::function<bool(Block&)> obeyed)
     {
         const auto block = std::make_shared<Block>(inputs);
+        const bool couples = requires { block->Master; };
         return {Block::exported_name,
                 [block] {
                     if constexpr (requires { block->JogPositive; })
@@ -101,13 +102,13 @@ private:
                     else
                         block->Enable = true;
                 },
-                [block, this] { plc.call(*block); }, [block, obeyed] { return obeyed(*block); },
-                [block] { return block->ErrorID; }, [block] { return block->State; }, requires {block->Master;
+                [block, this] { plc.call(*block); },
+                [block, obeyed] { return obeyed(*block); },
+                [block] { return block->ErrorID; },
+                [block] { return block->State; },
+                couples};
     }
 };
-} // namespace
-}
-;
 
 TEST(CommandsOfOneAxis, TheLaterOfTwoHasTheAxisThoughADisplayPolls)
 {
