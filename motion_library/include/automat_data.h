@@ -5,6 +5,9 @@
 /// Master values are in the master's units; with a `MasterParID` they are drive units. A value that the drive refuses gives 29217,
 /// and a slave that a gear or a cam block couples gives 29255. While the automat runs, what may not change then is left out:
 /// start mode, the states' masters and compensation modes, and the types and attributes of the events.
+///
+/// A gear or a cam block leaves its own program in the automat. The blocks for single parts replace no more of it than they write,
+/// and a start runs the rest: so write all parts again, or begin with `MC_KQ_ResetAutPar`.
 #pragma once
 
 #include "automat_values.h"
