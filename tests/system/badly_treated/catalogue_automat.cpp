@@ -121,14 +121,21 @@ void add_automat(Catalogue& all)
                               return automat_relation(slave, block.Valid, block.ActualStateIndex);
                           }});
     using Command = MC_KQ_AutCommand_typ;
-    all.add<Command>({.LockMode = automat_lock::until_next_state},
-                     {.traits = {Role::couples_on_command},
-                      .buttons = {&Command::Start, &Command::Start, &Command::SetSignal1,
-                                  &Command::SetSignal2, &Command::SetSignal3, &Command::ResetSignal3,
-                                  &Command::Halt, &Command::Restart, &Command::Stop, &Command::SetLock},
-                      .relation = [&slave](const auto& block) {
-                          return automat_relation(slave, block.Valid && block.InCam, block.ActualStateIndex);
-                      }});
+    all.add<Command>(
+        {.LockMode = automat_lock::until_next_state},
+        {.traits = {Role::couples_on_command},
+         .buttons = {&Command::Start, &Command::Start, &Command::SetSignal1, &Command::SetSignal2,
+                     &Command::SetSignal3, &Command::ResetSignal3, &Command::Halt, &Command::Restart,
+                     &Command::Stop, &Command::SetLock},
+         // Behind a coupling one written part is enough for a start, but what the others hold is not the user's.
+         .each_call =
+             [&slave](auto& block) {
+                 block.Start &= has_whole_automat(*slave.axis.axis, {cam_state, gear_state});
+             },
+         .relation =
+             [&slave](const auto& block) {
+                 return automat_relation(slave, block.Valid && block.InCam, block.ActualStateIndex);
+             }});
     all.add<MC_KQ_ReadAutPosition_typ>({}, {.traits = {.ends = true}});
     all.add<MC_KQ_CheckAutCompensation_typ>({.Mode = compensation_check::least_master_distance,
                                              .MaxMasterSpeed = all.pace.top_speed,

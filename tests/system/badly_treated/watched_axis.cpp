@@ -88,11 +88,15 @@ void WatchedAxis::check_steps(int32_t step)
     const float steepest_ramp = 3 + top_step / 40; // 3 by rounding
     const int64_t change = int64_t{step} - last_steps_[0];
     const int64_t change_before = int64_t{last_steps_[0]} - last_steps_[1];
+    // A coupling begins where its master was when it got there, so its first step may hold the way of a further cycle.
+    const bool begins = follows_ && last_steps_[1] == 0 &&
+                        std::abs(int64_t{last_steps_[0]}) <= 2 * std::abs(int64_t{step}) + 1;
 
     const char* wrong = nullptr;
     if (std::abs(int64_t{step}) > longest_step + 1)
         wrong = " is too fast: ";
-    else if (change * change_before < 0 && std::min(std::abs(change), std::abs(change_before)) >= least_jump)
+    else if (!begins && change * change_before < 0 &&
+             std::min(std::abs(change), std::abs(change_before)) >= least_jump)
         wrong = " jumps: ";
     else if (!follows_ && std::abs(change) > steepest_ramp)
         wrong = " changes its speed without a ramp: ";

@@ -2,6 +2,7 @@
 
 #include "state/library_records.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace
@@ -72,6 +73,14 @@ void forget_calls(const DRX40AXIS_typ& axis)
 bool follows_user_automat(const DRX40AXIS_typ& axis)
 {
     return motion_library::object_of(&axis).axisState == motion_library::state_cam_automat;
+}
+
+bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t> states)
+{
+    const motion_library::CamAutParShadow& automat = motion_library::object_of(&axis).automat;
+    return automat.masterParId != 0 && automat.startState == 0 &&
+           automat.state[0].event[0].nextState == *states.begin() &&
+           std::ranges::all_of(states, [&](uint8_t state) { return automat.state[state].camDataIndex != 0; });
 }
 
 int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }

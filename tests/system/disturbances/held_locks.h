@@ -1,6 +1,8 @@
 /// Tells which locks of the motion library are held, and how far its commands are.
 #pragma once
 
+#include <cstdint>
+#include <initializer_list>
 #include <string>
 
 struct DRX40AXIS_typ;
@@ -14,6 +16,10 @@ void forget_calls(const DRX40AXIS_typ& axis);
 
 /// Returns whether an automat of the user program has the axis.
 bool follows_user_automat(const DRX40AXIS_typ& axis);
+
+/// Returns whether the axis's automat has a master, waits for its start position, and then begins with the first of these states,
+/// which all have cams.
+bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t> states);
 
 /// Returns the number of the axis's last command: the next one has another.
 int command_number(const DRX40AXIS_typ& axis);
