@@ -47,6 +47,14 @@ void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
 
 } // namespace
 
+void add_lock(AutomatList& automat, const DRX40AXIS_typ& slave, uint8_t mode)
+{
+    const McObj& object = object_of(&slave);
+    if (mode != automat_lock::none && !automat_has_axis(object))
+        release_held_values(automat, object.automat);
+    automat.lock(mode);
+}
+
 void add_start(AutomatList& automat, DRX40AXIS_typ& slave, uint16_t command, float deceleration)
 {
     const McObj& object = object_of(&slave);

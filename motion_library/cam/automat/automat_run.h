@@ -58,6 +58,9 @@ std::optional<Step> hindrance_by_master(BlockCall<Block>& call)
                                                      : std::nullopt;
 }
 
+/// Enters a lock. What has been written before it takes effect, at once unless the automat runs.
+void add_lock(AutomatList&, const DRX40AXIS_typ& slave, uint8_t mode);
+
 /// Enters the command, `ncSTART` or `automat_restart`, with all that goes before it but the `ShiftReset`. The automat starts with
 /// the values that were written last, unless a lock is set.
 void add_start(AutomatList&, DRX40AXIS_typ& slave, uint16_t command, float deceleration);

@@ -234,7 +234,7 @@ Step send_pending_commands(Call& call, Block& block)
     const uint8_t reset = block.SignalsToReset & ~(set & ~block.Signals);
     AutomatList automat(list, call.axis());
     if (lock_mode != block.LockLatch)
-        automat.lock(lock_mode);
+        add_lock(automat, call.axis(), lock_mode);
     if (reset != 0)
         automat.reset_signals(reset);
     if (set != 0)

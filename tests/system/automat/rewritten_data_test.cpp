@@ -353,6 +353,31 @@ TEST_F(RewrittenAutomat, WhileALockIsSetAStartReleasesNothing)
     EXPECT_EQ(slave.position(), 500);
 }
 
+TEST_F(RewrittenAutomat, ALockHoldsNothingBackThatWasWrittenBeforeIt)
+{
+    for (const bool with_control : {false, true}) {
+        SCOPED_TRACE(with_control);
+        ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{.Axis = slave, .ResetSelect = 0xFF00}), 0);
+        make_ready(slave);
+        make_ready(master);
+        ASSERT_EQ(write_locked(), 0);
+        if (with_control) {
+            enable(control);
+            control.LockMode = automat_lock::until_action;
+            plc.cycles(100);
+        } else {
+            enable(command);
+            command.LockMode = automat_lock::until_action;
+            raise(command.SetLock);
+            ASSERT_TRUE(until([&] { return command.LockDone; }));
+        }
+        ASSERT_EQ(start_by(with_control), 0);
+        move_to(master, 1100);
+        EXPECT_EQ(slave.position(), 2000);
+        halt();
+    }
+}
+
 TEST_F(RewrittenAutomat, OtherStatesMayGetMastersOfTheirOwn)
 {
     // The drive follows three such masters at a time.
