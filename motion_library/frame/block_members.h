@@ -59,16 +59,6 @@ constexpr bool trigger_of(const Block& block)
         return block.Enable;
 }
 
-/// Returns whether the input that starts the block's movement is set.
-template <class Block>
-constexpr bool wants_to_move(const Block& block)
-{
-    if constexpr (requires { block.JogPositive; })
-        return block.Enable && block.JogPositive != block.JogNegative;
-    else
-        return trigger_of(block);
-}
-
 /// Returns the input that names the axis which the block works on.
 template <HasAxis Block>
 constexpr DRX40AXIS_typ* axis_input_of(const Block& block)
@@ -90,8 +80,7 @@ constexpr auto& axis_latch_of(Block& block)
 }
 
 /// `AbortLatch` is the mark of the moment when the block's trigger came; see `hand_over.h`. After this, the frame takes it
-/// anew in the next call. It does so by itself for `Execute` and `Enable`; a block that has another input for its start
-/// calls this in every call that leaves no start waiting.
+/// anew when the block `wants_to_move` again.
 template <class Block>
 void forget_stops(Block& block)
 {
@@ -155,6 +144,27 @@ inline bool take(uint8_t& latch)
     return waited;
 }
 
+/// Returns whether an input that is noted only while the block works asks for something.
+inline bool is_unserved(bool input, uint8_t latch) { return waits(latch) || (input && latch == 0); }
+
 } // namespace edge
+
+/// Returns whether the input that starts the block's movement is set, or has been and is not served yet.
+template <class Block>
+constexpr bool wants_to_move(const Block& block)
+{
+    using edge::is_unserved;
+    const auto& kept = kept_of(block);
+    if constexpr (requires { block.JogPositive; })
+        return block.Enable && block.JogPositive != block.JogNegative;
+    else if constexpr (requires { block.RestartCoupling; })
+        return block.Enable && (is_unserved(block.StartCoupling, kept.StartLatch) ||
+                                is_unserved(block.RestartCoupling, kept.RestartLatch));
+    else if constexpr (requires { block.Restart; })
+        return block.Enable &&
+               (is_unserved(block.Start, kept.StartLatch) || is_unserved(block.Restart, kept.RestartLatch));
+    else
+        return trigger_of(block);
+}
 
 } // namespace motion_library

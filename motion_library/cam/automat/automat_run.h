@@ -83,14 +83,6 @@ Step await_fresh_values(BlockCall<Block>& call)
     return call.go(fresh_values, Step::wait);
 }
 
-/// A stop counts only against a start that was waiting when it came.
-template <class Block>
-void forget_stops_without_start(Block& block)
-{
-    if (!edge::waits(block.StartLatch) && !edge::waits(block.RestartLatch))
-        forget_stops(block);
-}
-
 /// Sends a list of commands. One that starts the automat claims the slave.
 template <class Block>
 Step send_commands(BlockCall<Block>& call, ParameterList& list, ListKind kind, bool starts)

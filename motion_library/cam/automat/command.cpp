@@ -275,5 +275,4 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         block->ActualStateIndex = block->ActualCamDataIndex = 0;
     if (has_ended(*block)) // no command outlives the block
         drop_commands(*block);
-    automat::forget_stops_without_start(*block);
 }

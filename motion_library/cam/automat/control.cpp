@@ -336,6 +336,5 @@ void MC_KQ_AutControl(MC_KQ_AutControl_typ* block)
             block->Valid = block->DataInitialized = false;
         if (!block->Valid)
             block->ActualStateIndex = block->ActualCamType = 0;
-        automat::forget_stops_without_start(*block);
     });
 }

@@ -95,9 +95,6 @@ uint16_t convert(Block& block)
     return 0;
 }
 
-/// Returns whether a command waits. An input that is set before `Active` has no edge in its latch yet.
-bool is_unserved(bool input, uint8_t latch) { return edge::waits(latch) || (input && latch == 0); }
-
 /// A drive takes a start position that its master has passed by 2^31 for one that lies ahead. So it is moved on, by whole
 /// passes, behind a master that turns for ever. A master that has got another position begins anew, also one that now
 /// stands far before the old start.
@@ -357,9 +354,6 @@ struct ExtendedCamIn : CouplingHooks<Block>
         block.InLeadOut = is_in(status, leading_out);
         block.InSync = block.InLeadIn || block.InCam || block.InLeadOut;
         block.EndOfProfile = has_ended_pass(block, status);
-        if (!is_unserved(block.StartCoupling, block.Internal.StartLatch) &&
-            !is_unserved(block.RestartCoupling, block.Internal.RestartLatch))
-            forget_stops(block);
     }
 };
 

@@ -1,6 +1,7 @@
 // Several blocks want one axis at the same time, beside a display that polls parameters: the later command has the axis, and
 // everybody gets his turn.
 
+#include "automat_control.h"
 #include "axis_errors.h"
 #include "axis_parameters.h"
 #include "cam_in_out.h"
@@ -8,6 +9,7 @@
 #include "coupled_axes.h"
 #include "cyclic_moves.h"
 #include "event_moves.h"
+#include "extended_cam_in.h"
 #include "gears.h"
 #include "jog.h"
 #include "polling_display.h"
@@ -295,6 +297,42 @@ TEST(CommandsOfOneAxis, TheLaterOfTwoHasAnAxisThatHasJustComeBack)
             machine.plc.end_program(program);
         machine.stop(machine.master);
     }
+}
+
+/// They are enabled, but nobody has started them.
+TEST(CommandsOfOneAxis, BlocksThatOnlyWaitForTheDriveDoNotMixUpTheCommandsOfOthers)
+{
+    SharedAxis machine;
+    DRX40AXIS_typ& axis = *machine.master.axis;
+    const auto command_beside = [&](auto waiting) {
+        SCOPED_TRACE(waiting.exported_name);
+        machine.interrupt_slave_drive();
+        for (MachineAxis* each : {&machine.slave, &machine.master})
+            machine.pulse(each->reset.Execute);
+        ASSERT_TRUE(machine.until([&] { return axis.plcopen_state == plcopen_state::standstill; }));
+
+        waiting.Slave = &axis;
+        waiting.Enable = true;
+        MC_MoveVelocity_typ run{
+            .Axis = &axis, .Velocity = 300, .Acceleration = 50'000, .Deceleration = 50'000, .Execute = true};
+        MC_MoveAdditive_typ move{
+            .Axis = &axis, .Distance = 100, .Velocity = 500, .Acceleration = 50'000, .Deceleration = 50'000};
+        const int program = machine.plc.program(1, [&] {
+            machine.plc.call(run);
+            machine.plc.call(move);
+            machine.plc.call(waiting);
+        });
+        machine.plc.cycles(50);
+        EXPECT_TRUE(run.Busy);
+        move.Execute = true;
+        machine.plc.cycles(1000);
+        EXPECT_TRUE(run.CommandAborted && move.Done) << "errors " << run.ErrorID << " and " << move.ErrorID;
+        machine.plc.end_program(program);
+        machine.stop(machine.master);
+    };
+    command_beside(MC_KQ_AutCommand_typ{});
+    command_beside(MC_KQ_AutControl_typ{});
+    command_beside(MC_KQ_CamIn_typ{.Master = machine.slave, .CamTableID = 1});
 }
 
 /// Its block is in a slow task class, and has not seen yet that the drive has carried it out.
