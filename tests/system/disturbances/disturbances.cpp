@@ -144,7 +144,8 @@ private:
     }
 
     /// The block is kept waiting by another one's request, and is then not called for as long as a stop lasts, as it may
-    /// happen in a slow task class. Whatever it was about to start must not start afterwards.
+    /// happen in a slow task class. Whatever it was about to start must not start afterwards. A set-up function that the drive has
+    /// begun goes on: only its own command stops it.
     void stop_unseen()
     {
         int32_t value = 0;
@@ -160,6 +161,12 @@ private:
         paused_ = stop_.Execute = true;
         until([&] { return stop_.Done || stop_.Error || stop_.CommandAborted; });
         const bool stopped = stop_.Done;
+        const auto begun_setups = [&] {
+            return simulated_ ? drive_->written(parid::identification_command) : 0;
+        };
+        const auto starts = [&, goes_on = axis_->setup.active != 0, before = begun_setups()] {
+            return is_commanded() && (!goes_on || begun_setups() != before);
+        };
         stop_.Execute = request.Execute = false;
         until([&] { return !stop_.Done; });
         paused_ = in_trial_ = false; // its inputs stay as they are
@@ -167,10 +174,10 @@ private:
         bool started = false;
         for (int call = 0; call < most_calls && (request.Busy || call < quiet_calls); ++call) {
             plc_.in_cycle(conditions_.task_class, [&] { plc_.call(request); });
-            started |= is_commanded();
+            started |= starts();
         }
-        settle([&] { started |= is_commanded(); });
-        EXPECT_FALSE(stopped && (started || is_commanded())) << "the block starts after the stop";
+        settle([&] { started |= starts(); });
+        EXPECT_FALSE(stopped && (started || starts())) << "the block starts after the stop";
     }
 
     /// The drive carries out what it is asked, but the manager has given that up when the answer comes.

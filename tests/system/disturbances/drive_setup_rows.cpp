@@ -34,7 +34,7 @@ TEST(Disturbed, MC_KQ_SetupController)
             });
     };
     const auto start = [function](Machine& machine, MC_KQ_SetupController_typ&) {
-        machine.plc.cycles(50); // the manager shows the end of a function a little later
+        machine.plc.cycles(150); // the manager asks every 100 ms whether a function has ended
         if (machine.axis.setup.active == 0)
             machine.execute(MC_KQ_SetupController_typ{
                 .Axis = &machine.axis, .Command = setup_command::start, .Parameters = function});
