@@ -408,8 +408,8 @@ template <class Block>
 inline void BlockCall<Block>::forget_token()
 {
     if constexpr (HasToken<Block>) {
-        if (kept.Token != 0 && has_axis() && commands())
-            object().commandFailed = kept.Token;
+        if (kept.Token != 0 && has_axis())
+            (commands() ? object().commandFailed : object().endedClaim) = kept.Token;
         kept.Token = 0;
     }
 }

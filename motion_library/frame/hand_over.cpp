@@ -58,6 +58,7 @@ void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state, u
         object.lastServed = moment;
     const bool commands = is_commanded(object, fb_id, token);
     token = new_token(object);
+    object.endedClaim = 0;
     object.moveFbId = fb_id;
     object.moveCounter = token;
     if (commands)

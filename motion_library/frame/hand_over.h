@@ -42,7 +42,8 @@ inline bool is_commanded(const McObj& object, uint16_t fb_id, uint8_t token)
 /// Returns whether a block has claimed the axis and does not command it yet.
 inline bool has_open_claim(const McObj& object)
 {
-    return object.moveFbId != 0 && object.moveCounter != object.cmdCounter;
+    return object.moveFbId != 0 && object.moveCounter != object.cmdCounter &&
+           object.moveCounter != object.endedClaim;
 }
 
 /// Returns whether the axis is in a state in which no movement starts.

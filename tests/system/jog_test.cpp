@@ -85,6 +85,22 @@ TEST_F(JogTest, RunsWhileAButtonIsHeld)
     EXPECT_FALSE(jog.Ready || jog.Busy || jog.Error);
 }
 
+TEST_F(JogTest, FollowsItsButtonsAfterAnotherCommandHasBeenRefused)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    use(move);
+    jog.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    move.Position = 1e9F;
+    move.Execute = true;
+    EXPECT_FALSE(done(move));
+    EXPECT_EQ(move.ErrorID, 29217);
+    EXPECT_TRUE(jog.Jogging);
+    std::swap(jog.JogPositive, jog.JogNegative);
+    EXPECT_TRUE(reaches_speed(-500));
+}
+
 /// The speed changes again while the jog waits for its turn, and once more while its list is on its way.
 TEST_F(JogTest, RunsAtTheSpeedThatWasGivenLast)
 {

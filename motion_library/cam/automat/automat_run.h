@@ -106,13 +106,13 @@ Step take_command_answer(BlockCall<Block>& call)
     const AxisLock lock(&call.axis());
     if (!lock)
         return Step::wait;
+    McObj& slave = call.object();
     switch (call.take_answer()) {
     case ListAnswer::pending: return Step::wait;
-    case ListAnswer::error: return call.fail(error::drive_error);
+    case ListAnswer::error: slave.endedClaim = call.block.StartToken; return call.fail(error::drive_error);
     case ListAnswer::refused: return call.aborted();
     default: break;
     }
-    McObj& slave = call.object();
     if (call.block.State == start_answer &&
         !confirm_command(slave, call.fb_id(), call.block.StartToken, state_cam_automat))
         return slave.axisState == state_error_stop ? call.fail(error::drive_error) : call.aborted();

@@ -520,6 +520,9 @@ private:
             !disturbance.other_block_commands && !lead_in_.Busy) {
             EXPECT_TRUE(holds_soon([&] { return !moves(); })) << "the axis moves on after error " << error;
         }
+        if (!subject_.outputs().busy && !rival_.Busy && !lead_in_.Busy) {
+            EXPECT_FALSE(is_claimed(*axis_)) << "a claim has come to nothing; error " << error;
+        }
     }
 
     void bring_back(bench::SimulatedDrive& drive)

@@ -1,5 +1,6 @@
 #include "held_locks.h"
 
+#include "frame/hand_over.h"
 #include "state/library_records.h"
 
 #include <algorithm>
@@ -81,6 +82,11 @@ bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t>
     return automat.masterParId != 0 && automat.startState == 0 &&
            automat.state[0].event[0].nextState == *states.begin() &&
            std::ranges::all_of(states, [&](uint8_t state) { return automat.state[state].camDataIndex != 0; });
+}
+
+bool is_claimed(const DRX40AXIS_typ& axis)
+{
+    return motion_library::has_open_claim(motion_library::object_of(&axis));
 }
 
 int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }

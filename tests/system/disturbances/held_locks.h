@@ -21,6 +21,9 @@ bool follows_user_automat(const DRX40AXIS_typ& axis);
 /// which all have cams.
 bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t> states);
 
+/// Returns whether a block has claimed the axis and does not command it yet.
+bool is_claimed(const DRX40AXIS_typ& axis);
+
 /// Returns the number of the axis's last command: the next one has another.
 int command_number(const DRX40AXIS_typ& axis);
 
