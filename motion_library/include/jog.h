@@ -5,7 +5,8 @@
 ///
 /// Speed and ramps may change while the axis runs. Positions are taken when `Enable` rises, and anew with the next button when
 /// it has been homed or has got another period or unit. It is halted when `Enable` falls and before an error shows; after
-/// `CommandAborted` the block needs a new `Enable`.
+/// `CommandAborted` the block needs a new `Enable`. A block that is no longer called can't see that the button is released: a second
+/// later the axis is halted, and the next call shows `CommandAborted`.
 ///
 /// At a software end the axis goes into ErrorStop, and the block shows 29226: it needs `MC_Reset` and a new `Enable`.
 /// `MC_KQ_JogLimitPosition` stops there without an error when its positions are the ends.

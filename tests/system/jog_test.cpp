@@ -85,6 +85,60 @@ TEST_F(JogTest, RunsWhileAButtonIsHeld)
     EXPECT_FALSE(jog.Ready || jog.Busy || jog.Error);
 }
 
+/// As in IF manual_mode THEN jog(JogPositive := button) END_IF: the mode is left while the button is held.
+TEST_F(JogTest, HaltsWhenItIsNoLongerCalled)
+{
+    const auto leave = [&](auto jog) {
+        jog.JogPositive = true;
+        jog.Deceleration = 1000;
+        for (int call = 0; call < 10; ++call) { // as seldom as in the slowest task class
+            plc.in_cycle(2, [&] { plc.call(jog); });
+            plc.run(900ms);
+        }
+        EXPECT_NEAR(axis.status.speed, 500, 1);
+        plc.run(300ms);
+        EXPECT_NEAR(axis.status.speed, 300, 20) << "it halts with the ramp of the jog";
+        plc.run(1500ms);
+        EXPECT_EQ(axis.status.speed, 0);
+        EXPECT_EQ(state(), plcopen_state::standstill);
+
+        plc.in_cycle(2, [&] { plc.call(jog); });
+        EXPECT_TRUE(jog.CommandAborted) << "error " << jog.ErrorID;
+        for (int call = 0; call < 10; ++call) // the button is still held
+            plc.in_cycle(2, [&] { plc.call(jog); });
+        EXPECT_EQ(axis.status.speed, 0);
+    };
+    leave(jog_block<MC_KQ_JogVelocity_typ>(axis));
+    auto limited = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    limited.LastPosition = 1'000'000;
+    leave(limited);
+
+    auto once = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    once.JogPositive = true;
+    plc.in_cycle(2, [&] { plc.call(once); });
+    ASSERT_TRUE(reaches_speed(500));
+    plc.run(6s); // its list keeps the others waiting for 5 s
+    EXPECT_EQ(axis.status.speed, 0);
+}
+
+/// A program may well wait for a second, too, before it starts its movement.
+TEST_F(JogTest, GivesWayToACommandThatComesWhenItIsHaltedForItsProgram)
+{
+    move.Velocity = 1000;
+    use(move);
+    for (int delay = 990; delay < 1030; delay += 2) {
+        auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+        const int program = plc.program(2, [&] { plc.call(jog); });
+        jog.JogPositive = true;
+        ASSERT_TRUE(reaches_speed(500));
+        plc.end_program(program);
+        plc.run(Usec(delay * 1000));
+        move_to(0);
+        plc.run(20ms);
+        EXPECT_EQ(axis.status.position, 0) << delay;
+    }
+}
+
 TEST_F(JogTest, FollowsItsButtonsAfterAnotherCommandHasBeenRefused)
 {
     auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);

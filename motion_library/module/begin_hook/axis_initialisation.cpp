@@ -252,6 +252,15 @@ void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
     }
 }
 
+/// Looks after the commands whose blocks may be gone.
+void follow_left_command(McObj& object)
+{
+    if (object.jogged != 0)
+        halt_left_jog(object);
+    if (object.commandFailed != 0)
+        setAxisStateAfterUpdateError(object);
+}
+
 /// Every cycle of an axis that blocks may use.
 void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
 {
@@ -274,8 +283,8 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (has_open_claim(object))
         confirm_for_left_block(object);
     end_left_movement(object, axis);
-    if (object.commandFailed != 0)
-        setAxisStateAfterUpdateError(object);
+    if (object.commandFailed != 0 || object.jogged != 0) // neighbours: one comparison
+        follow_left_command(object);
 }
 
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)

@@ -1,6 +1,9 @@
 #include "frame/axis_rest.h"
+#include "frame/drive_stop.h"
 #include "frame/hand_over.h"
+#include "frame/parameter_list.h"
 #include "module/begin_hook/begin_hook.h"
+#include "single_axis/moves/limits.h"
 #include "state/library_records.h"
 
 #include "actions.h"
@@ -60,6 +63,36 @@ void end_unwatched_command(McObj& object)
     if (object.axisStateRequest == state_stopping)
         object.axisStateRequest = 0;
     seize_axis(object, 0);
+}
+
+bool is_jog(uint16_t id) { return id >= fb_id::MC_KQ_JogVelocity && id <= fb_id::MC_KQ_JogTargetPosition; }
+
+/// Returns whether the axis carries out a jog whose block is no longer called.
+bool is_left_to_jog(const McObj& object)
+{
+    const bool runs =
+        object.axisState == state_discrete_motion || object.axisState == state_continuous_motion;
+    return runs && is_jog(object.cmdFbId) && axis_of(object).movement.subject != movement::none &&
+           has_passed(object.holderCalled, longest_pause);
+}
+
+/// A halt that the drive has not taken is tried again, or followed by a stop. Returns false while there is no answer.
+bool take_halt_answer(McObj& object, DRX40AXIS_typ& axis)
+{
+    const ListAnswer answer = list_answer(&axis);
+    const AxisLock lock(&axis);
+    if (answer == ListAnswer::pending || !lock)
+        return false;
+    if (answer == ListAnswer::error) {
+        const std::optional<DriveStop> stop = stop_for_refused_halt(axis);
+        return !stop || stop_axis(axis, *stop, fb_id::MC_InitFunction);
+    }
+    if (answer == ListAnswer::done && is_left_to_jog(object)) {
+        uint8_t token = 0;
+        claim_axis(object, object.cmdFbId, token, state_discrete_by_drive);
+        confirm_command(object, object.cmdFbId, token, state_discrete_by_drive);
+    }
+    return true;
 }
 
 } // namespace
@@ -167,6 +200,27 @@ void setAxisStateAfterUpdateError(McObj& object)
     }
     if (settled)
         object.commandFailed = 0;
+}
+
+void halt_left_jog(McObj& object)
+{
+    DRX40AXIS_typ& axis = axis_of(object);
+    if (holds(object.parArrayLock, object.haltKey)) {
+        if (take_halt_answer(object, axis))
+            unlockMcObjParArray(&axis, object.haltKey);
+    } else if (is_left_to_jog(object)) {
+        ParameterList list(&axis, object.haltKey, Line::movements);
+        if (!list)
+            return;
+        float deceleration =
+            object.lastSpeed < 0 ? object.shadow.shadowDecelNeg : object.shadow.shadowDecelPos;
+        CopyDecelLimit(&axis, deceleration);
+        list.set(par_id(object, Slot::halt), deceleration);
+        list.send(ListKind::movement_no_shadows, fb_id::MC_InitFunction);
+    } else {
+        unlockMcObjParArray(&axis, object.haltKey); // its place in line
+        object.jogged = is_jog(object.cmdFbId) || is_jog(object.moveFbId);
+    }
 }
 
 } // namespace motion_library

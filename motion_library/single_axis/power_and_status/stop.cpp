@@ -37,7 +37,7 @@ bool is_held_by_another_stop(const StopCall& call)
 {
     const McObj& object = call.object();
     return object.cmdFbId == fb_id::MC_Stop && !call.commands() &&
-           object.commandFailed != object.cmdCounter && !has_passed(object.stopCalled, hold_is_lost_after);
+           object.commandFailed != object.cmdCounter && !has_passed(object.holderCalled, hold_is_lost_after);
 }
 
 /// Velocity control has an axis from its claim on, and stops it by itself. A block that is no longer called only claims it.
@@ -70,7 +70,7 @@ Step take_axis(StopCall& call, MC_Stop_typ& block)
         is_held_by_another_stop(call))
         return call.fail(error::movement_not_allowed);
     block.Token = seize_axis(object, fb_id::MC_Stop);
-    object.stopCalled = p_nc_list->cycle_time_stamp;
+    object.holderCalled = p_nc_list->cycle_time_stamp;
     enter_state(lock, object, state_stopping);
     object.axisStateRequest = state_stopping;
     return call.go(sending);
@@ -172,7 +172,7 @@ Step hold(StopCall& call, MC_Stop_typ& block)
 Step run_stop(StopCall& call, MC_Stop_typ& block)
 {
     if (block.State != idle_state && call.commands())
-        call.object().stopCalled = p_nc_list->cycle_time_stamp;
+        call.object().holderCalled = p_nc_list->cycle_time_stamp;
     switch (block.State) {
     case idle_state: return begin(call, block);
     case taking_axis: return take_axis(call, block);

@@ -65,7 +65,7 @@ void forget_calls(const DRX40AXIS_typ& axis)
     constexpr uint32_t long_ago = 6'000'000; // µs
     for (const auto& [name, lock] : keyed_locks(axis))
         lock.last_call -= long_ago;
-    motion_library::object_of(&axis).stopCalled -= long_ago;
+    motion_library::object_of(&axis).holderCalled -= long_ago;
     for (motion_library::WaitingLine& line : motion_library::object_of(&axis).parArrayLock.line)
         for (motion_library::WaitingLine::Place& place : line.place)
             place.last_ask -= long_ago;
