@@ -277,6 +277,24 @@ TEST_F(AxisCommands, ALiveSignThatTheDriveRefusesKeepsNoStopAway)
     EXPECT_EQ(axis.message.errors, 1);
 }
 
+/// The next request would take its place, and the axis would run on.
+TEST_F(AxisCommands, AStopIsSentUntilTheDriveAnswers)
+{
+    drive.status_word |= drive_status::MOVING;
+    drive.silent = true;
+    ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
+    drive.cycle(3 * drive.node.cyclic_timeout_cycles);
+    uint32_t value = 0;
+    axis.service.par_id = parid::general_status;
+    axis.service.data_address = &value;
+    ASSERT_EQ(drive.act(ncSERVICE, ncREAD), action_status::accepted);
+    drive.cycle(5);
+    drive.silent = false;
+    ASSERT_TRUE(drive.finish());
+    EXPECT_EQ(drive.par_ids(), (ParIds{parid::stop_movement, parid::general_status}));
+    EXPECT_EQ(axis.message.errors, 1) << "it tells once that there was no answer";
+}
+
 TEST_F(AxisCommands, StopsAsTheLibraryDescribesThem)
 {
     struct Case

@@ -3,6 +3,7 @@
 #include "core/commands/command_queue.h"
 #include "core/commands/commands.h"
 #include "core/commands/setup_parameters.h"
+#include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "parameter_ids.h"
 
@@ -233,6 +234,42 @@ start_request stop_request(const nc_object& object)
             request_data::of(record.stop_decel)};
 }
 
+/// A stop is sent until the drive answers: else an axis whose drive is silent for a moment would run on, and nobody would look after
+/// it.
+transfer write_stop(drive_node& node, nc_object& object)
+{
+    enum : uint8_t
+    {
+        to_send,
+        sent,
+        to_send_again,
+        sent_again
+    };
+    uint8_t& step = object.hprio_step;
+    if (step == to_send || step == to_send_again) {
+        const start_request request = stop_request(object);
+        if (!place_request(node, object, write_request, request.par_id, request.data)) {
+            ++step;
+            return transfer::waiting;
+        }
+    } else if (await_answer(node, object)) {
+        return transfer::waiting;
+    }
+
+    nc_err_rec& error = channel_of(node, object).error;
+    if (error.number == 0)
+        return transfer::done;
+    const bool answered = slot_of(node, object).response_par_id != 0;
+    if (answered || step == sent)
+        write_and_clear_ncobj_cmd_err_rec(node, object);
+    else
+        error = {}; // it has been entered the first time
+    if (answered)
+        return transfer::failed;
+    step = to_send_again;
+    return transfer::waiting;
+}
+
 /// A function that runs is closed when the drive says so. If there is none, the axis must not show the stop for ever.
 void end_setup_stop(const nc_object& object)
 {
@@ -308,8 +345,7 @@ void release_stop(nc_object& object)
 
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object)
 {
-    const start_request request = stop_request(object);
-    switch (write_parameter(node, object, object.hprio_step, request.par_id, request.data)) {
+    switch (write_stop(node, object)) {
     case transfer::waiting: return busy;
     case transfer::failed: restore_movement(object); break;
     case transfer::done: break;

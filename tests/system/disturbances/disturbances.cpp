@@ -126,6 +126,7 @@ private:
         if (simulated_) {
             list.push_back({"request refused", [this] { refuse_next_request_ = true; }});
             list.push_back({"answers come too late", [this] { answer_too_late(); }});
+            list.push_back({"drive silent", [this] { fall_silent(); }});
             list.push_back({"drive lost", [this] { drive_->power_off(); }, false, drive_});
             if (master_drive_ != nullptr)
                 list.push_back({"master lost", [this] { master_drive_->power_off(); }, false, master_drive_});
@@ -178,6 +179,14 @@ private:
         }
         settle([&] { started |= starts(); });
         EXPECT_FALSE(stopped && (started || starts())) << "the block starts after the stop";
+    }
+
+    /// The axis must not run on when a halt or a stop falls into that time.
+    void fall_silent()
+    {
+        drive_->faults.silent = true;
+        plc_.run(100ms);
+        drive_->faults.silent = false;
     }
 
     /// The drive carries out what it is asked, but the manager has given that up when the answer comes.
