@@ -308,6 +308,15 @@ public:
     bool commands() const { return is_commanded(object(), fb_id(), kept.Token); }
     bool owns_axis() const { return commands() || claimed(); }
 
+    /// Ends a call of a block whose axis must not run on when nobody calls it any more: a second later the begin hook halts it.
+    void attend()
+    {
+        if (kept.Token == 0 || !owns_axis())
+            return;
+        object().holderCalled = p_nc_list->cycle_time_stamp;
+        object().attendedToken = kept.Token;
+    }
+
     bool confirm(const AxisLock&, uint16_t state)
     {
         return confirm_command(object(), fb_id(), kept.Token, state);

@@ -86,6 +86,18 @@ uint8_t seize_axis(McObj& object, uint16_t fb_id)
     return object.cmdCounter;
 }
 
+void replace_left_command(const AxisLock& lock, McObj& object, uint16_t fb_id, uint16_t state)
+{
+    const bool claimed_by_others = has_open_claim(object);
+    object.cmdFbId = fb_id;
+    object.cmdCounter = new_token(object);
+    if (!claimed_by_others) {
+        object.moveFbId = fb_id;
+        object.moveCounter = object.cmdCounter;
+    }
+    enter_state(lock, object, state);
+}
+
 void release_command(McObj& object, uint16_t fb_id, uint8_t& token)
 {
     if (is_commanded(object, fb_id, token)) {

@@ -124,6 +124,10 @@ bool confirm_command(McObj&, uint16_t fb_id, uint8_t token, uint16_t state);
 /// Block 0 is the drive itself.
 uint8_t seize_axis(McObj&, uint16_t fb_id);
 
+/// Gives the command of a block that is no longer called to another id, which no block has. Whoever has claimed the axis since
+/// keeps the claim.
+void replace_left_command(const AxisLock&, McObj&, uint16_t fb_id, uint16_t state);
+
 /// Ends the block's claim and command, as far as it still has them, and forgets the token. The axis state stays.
 void release_command(McObj&, uint16_t fb_id, uint8_t& token);
 

@@ -77,7 +77,8 @@ struct MC_KQ_MoveCyclicPosition_typ
 };
 MOTION_BLOCK(MC_KQ_MoveCyclicPosition);
 
-/// Follows a speed, up to the limits of the axis.
+/// Follows a speed, up to the limits of the axis. That is halted when the block has not been called for a second, unless the drive
+/// gives the speed.
 struct MC_KQ_MoveCyclicVelocity_typ
 {
     static constexpr auto exported_name = "MC_KQ_MoveCyclicVelocity";

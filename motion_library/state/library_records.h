@@ -205,10 +205,11 @@ struct McObj
     uint8_t errorStopInDoubt;  ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on
     uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
-    uint8_t jogged;            ///< a jog has the axis, which the begin hook halts if need be
-    uint8_t haltKey;           ///< of the list lock, for that halt
-    uint32_t holderCalled;     ///< µs, when the `MC_Stop` or the jog that has the axis was last called
-    uint32_t cyclesArrived;    ///< for how many the axis has stood behind a movement that nobody has ended
+    uint8_t attendedToken;     ///< of a command that needs its block, else 0; see `attend`
+    uint8_t haltKey;           ///< of the list lock, when the begin hook halts the axis of such a block
+    uint32_t
+        holderCalled; ///< µs, when the `MC_Stop` or the attending block that has the axis was last called
+    uint32_t cyclesArrived; ///< for how many the axis has stood behind a movement that nobody has ended
 
     // Moments at which commands come; see `mark_of_now`.
     uint32_t moment;     ///< the present one: a stop, new units or a trigger that has to wait begins another

@@ -255,8 +255,8 @@ void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
 /// Looks after the commands whose blocks may be gone.
 void follow_left_command(McObj& object)
 {
-    if (object.jogged != 0)
-        halt_left_jog(object);
+    if (object.attendedToken != 0)
+        halt_unattended_axis(object);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);
 }
@@ -283,7 +283,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (has_open_claim(object))
         confirm_for_left_block(object);
     end_left_movement(object, axis);
-    if (object.commandFailed != 0 || object.jogged != 0) // neighbours: one comparison
+    if (object.commandFailed != 0 || object.attendedToken != 0) // neighbours: one comparison
         follow_left_command(object);
 }
 

@@ -65,14 +65,11 @@ void end_unwatched_command(McObj& object)
     seize_axis(object, 0);
 }
 
-bool is_jog(uint16_t id) { return id >= fb_id::MC_KQ_JogVelocity && id <= fb_id::MC_KQ_JogTargetPosition; }
-
-/// Returns whether the axis carries out a jog whose block is no longer called.
-bool is_left_to_jog(const McObj& object)
+/// Returns whether the axis carries out a command that needs its block, and nobody calls that any more.
+bool runs_unattended(const McObj& object)
 {
-    const bool runs =
-        object.axisState == state_discrete_motion || object.axisState == state_continuous_motion;
-    return runs && is_jog(object.cmdFbId) && axis_of(object).movement.subject != movement::none &&
+    return object.attendedToken == object.cmdCounter && object.axisState >= state_discrete_motion &&
+           axis_of(object).movement.subject != movement::none &&
            has_passed(object.holderCalled, longest_pause);
 }
 
@@ -87,11 +84,8 @@ bool take_halt_answer(McObj& object, DRX40AXIS_typ& axis)
         const std::optional<DriveStop> stop = stop_for_refused_halt(axis);
         return !stop || stop_axis(axis, *stop, fb_id::MC_InitFunction);
     }
-    if (answer == ListAnswer::done && is_left_to_jog(object)) {
-        uint8_t token = 0;
-        claim_axis(object, object.cmdFbId, token, state_discrete_by_drive);
-        confirm_command(object, object.cmdFbId, token, state_discrete_by_drive);
-    }
+    if (answer == ListAnswer::done && runs_unattended(object))
+        replace_left_command(lock, object, fb_id::MC_Halt, state_discrete_by_drive);
     return true;
 }
 
@@ -202,13 +196,13 @@ void setAxisStateAfterUpdateError(McObj& object)
         object.commandFailed = 0;
 }
 
-void halt_left_jog(McObj& object)
+void halt_unattended_axis(McObj& object)
 {
     DRX40AXIS_typ& axis = axis_of(object);
     if (holds(object.parArrayLock, object.haltKey)) {
         if (take_halt_answer(object, axis))
             unlockMcObjParArray(&axis, object.haltKey);
-    } else if (is_left_to_jog(object)) {
+    } else if (runs_unattended(object)) {
         ParameterList list(&axis, object.haltKey, Line::movements);
         if (!list)
             return;
@@ -219,7 +213,8 @@ void halt_left_jog(McObj& object)
         list.send(ListKind::movement_no_shadows, fb_id::MC_InitFunction);
     } else {
         unlockMcObjParArray(&axis, object.haltKey); // its place in line
-        object.jogged = is_jog(object.cmdFbId) || is_jog(object.moveFbId);
+        if (object.attendedToken != object.cmdCounter && object.attendedToken != object.moveCounter)
+            object.attendedToken = 0;
     }
 }
 

@@ -54,7 +54,7 @@ void setAxisState(McObj&);
 void confirm_for_left_block(McObj&);
 /// Sets the PLCopen state after the new command of a moving block has failed.
 void setAxisStateAfterUpdateError(McObj&);
-/// Halts an axis whose jog is no longer called: nobody would see that the button is released.
-void halt_left_jog(McObj&);
+/// Halts an axis whose command needs its block when that is no longer called; see `attend`.
+void halt_unattended_axis(McObj&);
 
 } // namespace motion_library

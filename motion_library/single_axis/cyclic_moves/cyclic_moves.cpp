@@ -535,6 +535,8 @@ std::optional<Step> interruption(BlockCall<Block>& call, Block& block, bool valu
 template <class Block>
 Step cyclic_step(BlockCall<Block>& call, Block& block)
 {
+    if (!FollowsPosition<Block> && uses_channel(block)) // the drive would go on with the last speed
+        call.attend();
     if (const std::optional<Step> step = interruption(call, block, feed(call, block)))
         return *step;
     switch (block.State) {

@@ -446,10 +446,7 @@ void JogMove(JogBlock& block, uint16_t fb_id)
 {
     Jog jog(block, fb_id);
     jog.run([&] { return run_jog(jog); });
-    if (block.Token != 0 && jog.owns_axis()) {
-        jog.object().holderCalled = p_nc_list->cycle_time_stamp;
-        jog.object().jogged = true;
-    }
+    jog.attend();
 }
 
 } // namespace motion_library

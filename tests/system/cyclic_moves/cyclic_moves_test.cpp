@@ -243,6 +243,24 @@ TEST(CyclicMoves, AxisFollowsASpeedFromRestAndHaltsWhenDisabled)
     EXPECT_NEAR(machine.axis.speed(), -1002.5, 0.1);
 }
 
+/// A speed that comes from the drive needs nobody.
+TEST(CyclicMoves, AxisHaltsWhenNobodyGivesItsSpeedAnyMore)
+{
+    for (const uint16_t source : {uint16_t{0}, drive_variable::real}) {
+        Fed machine;
+        machine.write(parid::function_block_create, drive_variable::whole);
+        machine.write(drive_variable::real, 500.0F);
+        MC_KQ_MoveCyclicVelocity_typ block{.Axis = machine.axis, .Velocity = 500, .SetValueParID = source};
+        const int program = machine.use(block);
+        machine.enable(block);
+        machine.plc.run(500ms);
+        EXPECT_NEAR(machine.axis.speed(), 500, 1);
+        machine.plc.end_program(program);
+        machine.plc.run(3s);
+        EXPECT_NEAR(machine.axis.speed(), source == 0 ? 0 : 500, 1);
+    }
+}
+
 TEST(CyclicMoves, ValuesOfTheDriveServeAsSetValueOrAreAdded)
 {
     Fed machine;
