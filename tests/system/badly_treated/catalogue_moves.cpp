@@ -66,6 +66,40 @@ void add_cyclic_velocity(Catalogue& all, const Block& inputs)
                             }});
 }
 
+template <class Block>
+void add_jog(Catalogue& all, std::function<void(Block&)> choose_inputs)
+{
+    all.add<Block>({.Velocity = all.pace.top_speed / 2},
+                   {.traits = {Role::halts_or_jogs},
+                    .choose_inputs = std::move(choose_inputs),
+                    .buttons = {&Block::JogPositive, &Block::JogNegative}});
+}
+
+/// Only a real axis has these.
+void add_moves_with_trigger(Catalogue& all)
+{
+    Dice& dice = all.dice;
+    constexpr TriggerInput_typ trigger = {.EventSource = trigger_source::trigger1};
+    const float speed = all.pace.top_speed;
+    all.add<MC_KQ_MoveAbsoluteTriggStop_typ>(
+        {.TriggerInput = trigger, .Velocity = speed, .Direction = move_direction::shortest_way},
+        {.traits = {Role::moves, true}, .choose_inputs = [&dice, &slave = all.slave](auto& block) {
+             block.Position = position_near(slave, dice);
+             block.TriggerDistance = dice.between(0, 100);
+         }});
+    all.add<MC_KQ_MoveAdditiveTriggStop_typ>(
+        {.TriggerInput = trigger, .Velocity = speed},
+        {.traits = {Role::moves, true}, .choose_inputs = [&dice](auto& block) {
+             block.Distance = dice.between(-200, 500);
+             block.TriggerDistance = dice.between(0, 100);
+         }});
+    all.add<MC_KQ_MoveVelocityTriggStop_typ>(
+        {.TriggerInput = trigger}, {.traits = {Role::moves}, .choose_inputs = [&dice, speed](auto& block) {
+                                        block.Velocity = dice.between(8, 100) / 100 * speed;
+                                        block.TriggerDistance = dice.between(0, 100);
+                                    }});
+}
+
 } // namespace
 
 void add_moves(Catalogue& all)
@@ -86,9 +120,18 @@ void add_moves(Catalogue& all)
                  const bool astray = slave.position_counts() && !slave.is_at(block.Position);
                  return arrives && astray ? "is done, but not at " + std::to_string(block.Position) : "";
              }});
-    using Jog = MC_KQ_JogVelocity_typ;
-    all.add<Jog>({.Velocity = all.pace.top_speed / 2},
-                 {.traits = {Role::halts_or_jogs}, .buttons = {&Jog::JogPositive, &Jog::JogNegative}});
+    if (slave.is_real())
+        add_moves_with_trigger(all);
+    add_jog<MC_KQ_JogVelocity_typ>(all, [](auto&) {});
+    add_jog<MC_KQ_JogLimitPosition_typ>(all, [&slave, &dice = all.dice](auto& block) {
+        block.FirstPosition = position_near(slave, dice);
+        block.LastPosition = position_near(slave, dice);
+    });
+    if (slave.setup.period != 0)
+        add_jog<MC_KQ_JogTargetPosition_typ>(all, [&slave, &dice = all.dice](auto& block) {
+            block.TargetPosition = position_near(slave, dice);
+            block.GoToTarget = dice.one_in(2);
+        });
 }
 
 void add_event_and_cyclic_moves(Catalogue& all)

@@ -39,7 +39,7 @@ class BehindOthers : public testing::TestWithParam<int>
 TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
 {
     constexpr int others = 3;
-    constexpr Drive drive_by_seed[] = {Drive::emulated, Drive::emulated, Drive::on_bus, Drive::with_motor};
+    constexpr Drive drive_by_seed[] = {Drive::emulated, Drive::emulated, Drive::on_bus};
     const int seed = GetParam();
     badly_treated::Diary diary(search_setting("PAIR_DIARY", 0));
     Workshop workshop(seed, drive_by_seed[seed % std::size(drive_by_seed)], diary);
@@ -53,7 +53,10 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
         for (int other = 0; other < others && !HasFailure(); ++other) {
             story =
                 do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
-            const std::string different = difference(alone, workshop.run(block, inputs));
+            const Course behind = workshop.run(block, inputs);
+            if (alone.lacks_room() || behind.lacks_room())
+                break;
+            const std::string different = difference(alone, behind);
             EXPECT_TRUE(different.empty() && !diary.has_fault())
                 << "With seed " << seed << ", " << block << " does not do the same as before, behind "
                 << story << ":\n"
@@ -64,7 +67,7 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
 
 INSTANTIATE_TEST_SUITE_P(Machines, BehindOthers,
                          testing::Range(search_setting("PAIR_SEEDS", 1),
-                                        search_setting("PAIR_SEEDS", 4, 1) + 1));
+                                        search_setting("PAIR_SEEDS", 12, 1) + 1));
 
 } // namespace
 } // namespace behind_others

@@ -1,5 +1,8 @@
 #include "course.h"
 
+#include "error_numbers.h"
+#include "parameter_ids.h"
+
 #include <algorithm>
 #include <sstream>
 
@@ -10,7 +13,7 @@ namespace
 
 /// A movement may begin between two drive units.
 constexpr int32_t rounding = 1;
-/// A list that changes a running movement has only what differs from the drive's values, so it takes longer behind another block.
+/// A command to a running movement is a list of what differs from the drive's values, so it takes longer behind another block.
 constexpr int longest_delay = 3; // cycles
 
 std::string text(const std::vector<badly_treated::Outputs>& outputs)
@@ -32,36 +35,45 @@ int32_t longest_step(const std::vector<Ways>& ways, Axis axis)
     return longest;
 }
 
-/// Returns whether the axis has been there within some cycles around this one.
-bool has_been(const std::vector<Ways>& ways, Axis axis, int cycle, int32_t way)
-{
-    const int last = static_cast<int>(ways.size()) - 1;
-    const auto [least, most] =
-        std::ranges::minmax_element(ways.begin() + std::max(cycle - longest_delay, 0),
-                                    ways.begin() + std::min(cycle + longest_delay, last) + 1, {}, axis);
-    return way >= (*least).*axis - rounding && way <= (*most).*axis + rounding;
-}
-
 /// One start takes some cycles longer than the other, so the ways are compared as far as both are known.
-std::string difference(const char* who, Axis axis, std::vector<Ways> first, std::vector<Ways> second)
+std::string difference(const char* who, Axis axis, const std::vector<Ways>& first,
+                       const std::vector<Ways>& second, int delay)
 {
+    const int32_t margin = rounding + delay * longest_step(first, axis);
+    const auto is_same = [=](const Ways& one, const Ways& other) {
+        return std::abs(one.*axis - other.*axis) <= margin;
+    };
     const size_t cycles = std::min(first.size(), second.size());
-    first.resize(cycles);
-    second.resize(cycles);
-    size_t cycle = 0;
-    while (cycle < cycles && has_been(first, axis, static_cast<int>(cycle), second[cycle].*axis))
-        ++cycle;
+    const auto parting = std::mismatch(first.begin(), first.begin() + cycles, second.begin(), is_same).first;
+    const size_t cycle = parting - first.begin();
     if (cycle == cycles)
         return "";
     std::ostringstream text;
     text << "  " << who << " leaves its way " << cycle << " cycles after the start. It gets to "
-         << second.back().*axis << " instead of " << first.back().*axis << ", and its greatest speed is "
-         << longest_step(second, axis) << " instead of " << longest_step(first, axis)
-         << " drive units a cycle.\n";
+         << second[cycles - 1].*axis << " instead of " << first[cycles - 1].*axis
+         << ", and its greatest speed is " << longest_step(second, axis) << " instead of "
+         << longest_step(first, axis) << " drive units a cycle.\n";
     return text.str();
 }
 
+/// Returns whether the value names a drive block or a channel for a master. It does not matter which one a block has got.
+bool names_a_place(uint32_t value)
+{
+    constexpr uint16_t channels[] = {parid::received_position_master1, parid::received_position_master2,
+                                     parid::received_position_master3, parid::received_position_master4,
+                                     parid::received_position_master5};
+    return (value >= first_drive_block && value <= UINT16_MAX) ||
+           std::ranges::find(channels, value) != std::end(channels);
+}
+
 } // namespace
+
+bool Course::lacks_room() const
+{
+    return std::ranges::any_of(outputs, [](const badly_treated::Outputs& shown) {
+        return shown.error_id == error::dfx_not_available || shown.error_id == error::cyclic_read_full;
+    });
+}
 
 std::string difference(const Course& first, const Course& second)
 {
@@ -69,13 +81,15 @@ std::string difference(const Course& first, const Course& second)
     if (first.outputs != second.outputs)
         text << "  It shows" << behind_others::text(second.outputs) << " instead of"
              << behind_others::text(first.outputs) << ".\n";
-    text << difference("The slave", &Ways::slave, first.alone, second.alone)
-         << difference("The master", &Ways::master, first.alone, second.alone)
-         << difference("The slave of a master that sets off", &Ways::slave, first.led, second.led)
-         << difference("A master that sets off", &Ways::master, first.led, second.led);
+    const int delay = first.has_commands ? longest_delay : 0;
+    text << difference("The slave", &Ways::slave, first.alone, second.alone, delay)
+         << difference("The master", &Ways::master, first.alone, second.alone, delay)
+         << difference("The slave of a master that sets off", &Ways::slave, first.led, second.led, delay)
+         << difference("A master that sets off", &Ways::master, first.led, second.led, delay);
     for (const auto& [par_id, value] : first.settings)
         if (const auto found = second.settings.find(par_id);
-            found != second.settings.end() && found->second != value)
+            found != second.settings.end() && found->second != value &&
+            !(names_a_place(value) && names_a_place(found->second)))
             text << "  The drive has " << found->second << " instead of " << value << " in parameter "
                  << par_id << ".\n";
     return text.str();

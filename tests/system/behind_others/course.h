@@ -10,6 +10,9 @@
 namespace behind_others
 {
 
+/// The parameters of drive blocks begin here.
+inline constexpr uint32_t first_drive_block = 0x8000;
+
 /// How far both axes have come, in drive units.
 struct Ways
 {
@@ -21,8 +24,12 @@ struct Course
     std::vector<badly_treated::Outputs> outputs; ///< each that differs from the one before, without the state
     std::vector<Ways> alone;                     ///< in each cycle, from the axis's first movement on
     std::vector<Ways> led;                       ///< likewise, from that of the master on
-    std::map<uint16_t, uint32_t>
-        settings; ///< what the block has written into a drive on the bus, by parameter
+    bool has_commands = false;                   ///< the block may have got some while the axes moved
+    /// What the block has written into a drive on the bus, by parameter.
+    std::map<uint16_t, uint32_t> settings;
+
+    /// Returns whether the drive had no room left for what the block needs there.
+    bool lacks_room() const;
 };
 
 /// Returns what is different in the second course, or "".

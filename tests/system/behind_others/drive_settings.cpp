@@ -3,52 +3,74 @@
 #include "parameter_ids.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace behind_others
 {
 namespace
 {
 
-/// Returns whether the last value tells nothing. The records of the cam automat and of the cyclic data share their parameters, drive
-/// blocks are created by one, and a master may arrive in any of the channels.
-bool is_one_of_many(uint16_t par_id)
+struct Range
 {
-    constexpr uint16_t shared[] = {
-        parid::function_block_create,   parid::cyclic_from_drive_record_index, parid::cyclic_from_drive_index,
-        parid::cyclic_from_drive_parid, parid::cyclic_to_drive_index,          parid::cyclic_to_drive_parid,
-        parid::automat_master,
-    };
-    return std::ranges::find(shared, par_id) != std::end(shared) ||
-           (par_id >= parid::automat_state_index && par_id <= parid::automat_transition_action);
-}
+    uint16_t first, last;
 
-/// A movement at a speed brings that with its start. These have to be low enough then.
-bool is_only_a_limit(uint16_t par_id, const std::string& block)
+    bool contains(uint16_t par_id) const { return par_id >= first && par_id <= last; }
+};
+
+/// Parameters whose last value tells nothing.
+constexpr Range shared_by_many[] = {
+    {parid::cyclic_to_drive_parid,
+     parid::cyclic_to_drive_parid}, // all records of the cyclic data go through these
+    {parid::cyclic_to_drive_index, parid::cyclic_to_drive_index},
+    {parid::cyclic_from_drive_record_index, parid::cyclic_from_drive_parid},
+    {parid::function_block_create, parid::function_block_create},
+    {parid::receive_config_master1, parid::receive_config_master3}, // a block takes the channel that is free
+    {parid::receive_config_master4, parid::receive_config_master5},
+    // The cam automat has many states, and a reset gives them other values than have been written.
+    {parid::automat_start_state, parid::automat_start_state},
+    {parid::automat_master, parid::automat_transition_action},
+    {parid::automat_additive_master, parid::automat_additive_slave},
+    {parid::automat_slave_latch_parid, parid::automat_compensation_min_speed},
+    {parid::automat_compensation_max_speed, parid::automat_compensation_max_acceleration2},
+    {parid::automat_event_parid1, parid::automat_event_parid4},
+};
+
+/// A movement that starts at a speed brings that along, and one at the present speed needs no ramp either. The settings only have to
+/// be low enough then.
+constexpr struct
 {
-    constexpr uint16_t speeds[] = {parid::move_speed_positive, parid::move_speed_negative,
-                                   parid::vax_move_speed_positive, parid::vax_move_speed_negative};
-    const bool runs_at_speed = block.find("Velocity") != std::string::npos || block.ends_with("Out");
-    return runs_at_speed && std::ranges::find(speeds, par_id) != std::end(speeds);
-}
+    uint16_t start;
+    Range limits;
+} starts_at_speed[] = {
+    {parid::start_positive_move, {parid::move_speed_positive, parid::move_speed_negative}},
+    {parid::start_negative_move, {parid::move_speed_positive, parid::move_speed_negative}},
+    {parid::basis_movements_start_current_speed,
+     {parid::move_speed_positive, parid::move_deceleration_negative}},
+    {parid::vax_start_positive_move, {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
+    {parid::vax_start_negative_move, {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
+};
 
 } // namespace
 
 std::map<uint16_t, uint32_t>
-DriveSettings::written_by(const std::string& block, const std::vector<platform::powerlink::Request>& requests)
+DriveSettings::written_by(const std::string& writer,
+                          const std::vector<platform::powerlink::Request>& requests)
 {
-    std::map<uint16_t, uint32_t>& own = by_block_[block];
+    std::set<uint16_t>& own = by_writer_[writer];
     for (; seen_ < requests.size(); ++seen_) {
         const platform::powerlink::Request& request = requests[seen_];
-        if (!request.write || is_one_of_many(request.par_id))
+        const auto has_it = [&](const Range& range) { return range.contains(request.par_id); };
+        if (!request.write || std::ranges::any_of(shared_by_many, has_it))
             continue;
         values_[request.par_id] = request.value<uint32_t>();
-        if (!is_only_a_limit(request.par_id, block))
-            own[request.par_id] = 0;
+        own.insert(request.par_id);
     }
-    for (auto& [par_id, value] : own)
-        value = values_[par_id];
-    return own;
+    std::map<uint16_t, uint32_t> settings;
+    for (const uint16_t par_id : own)
+        settings[par_id] = values_[par_id];
+    for (const auto& [start, limits] : starts_at_speed)
+        if (own.contains(start))
+            std::erase_if(settings, [&](const auto& setting) { return limits.contains(setting.first); });
+    return settings;
 }
 
 } // namespace behind_others

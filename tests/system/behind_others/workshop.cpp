@@ -60,9 +60,9 @@ std::vector<Press> any_presses(const OperatedBlock& block, int length, Dice& dic
 {
     std::vector<Press> presses;
     for (bool* const button : block.buttons) {
-        const bool is_first = presses.empty();
-        const int begin = first_movement + (is_first ? 0 : 20 + dice.below(length - first_movement - 50));
-        presses.push_back({button, begin, begin + 1 + dice.below(200)});
+        const int later = first_movement + 20 + dice.below(length - first_movement - 50);
+        const int begin = !presses.empty() ? later : needs_master(block) ? first_movement : 20;
+        presses.push_back({button, begin, std::max(begin, first_movement) + 1 + dice.below(200)});
     }
     return presses;
 }
@@ -113,7 +113,8 @@ Workshop::Workshop(int seed, Drive slave_drive, Diary& diary)
       usual_(cast(1)), other_(cast(0.6F)), event_{.Axis = machine_.slave,
                                                   .ParID = event_variable,
                                                   .DataAddress = &event_level_,
-                                                  .DataType = any_data_type}
+                                                  .DataType = any_data_type},
+      trigger_{.Axis = machine_.slave, .Enable = true}
 {
     machine_.equip_slave_drive();
     plc_.program(1, [this] { serve(); });
@@ -141,12 +142,16 @@ void Workshop::serve()
         if (block->shown != before)
             diary_.note(block->name + " shows " + block->shown.text());
     }
-    write_event();
+    show_event();
 }
 
-/// Keeps the variable of the event moves at the level that the script wants.
-void Workshop::write_event()
+/// Keeps the trigger of the slave and the variable of the event moves at the level that the script wants.
+void Workshop::show_event()
 {
+    trigger_.Trigger1 = wanted_level_ != 0;
+    trigger_.Enable = !trigger_.Error; // of a lost drive
+    if (machine_.watched_slave.is_real())
+        plc_.call(trigger_);
     if (event_.Done)
         written_level_ = event_level_;
     if (event_.Done || event_.Error) {
@@ -162,12 +167,17 @@ void Workshop::write_event()
 
 std::string Workshop::any_block(Dice& dice, bool comparable)
 {
-    // The phase of `MC_Phasing` stays for good, and so do the signals of an automat that `MC_KQ_AutCommand` commands.
+    // `MC_CamOut` takes the speed of a moment, and `MC_KQ_AutCommand` finds the signals that others have set. A drive on the bus only
+    // plays events. The phase of `MC_Phasing` stays for good.
+    const bool on_bus = machine_.watched_slave.drive == Drive::on_bus;
+    const auto can_be_compared = [on_bus](const OperatedBlock& block) {
+        return block.traits.role != Role::none && block.name != "MC_CamOut" &&
+               block.name != "MC_KQ_AutCommand" && !(on_bus && block.name.starts_with("MC_KQ_EventMove"));
+    };
     dice_ = Dice(seed_);
     std::vector<OperatedBlock> blocks = all_blocks({plc_, dice_, usual_.master, usual_.slave});
-    std::erase_if(blocks, [comparable](const OperatedBlock& block) {
-        return block.name == "MC_Phasing" ||
-               (comparable && (block.traits.role == Role::none || block.name == "MC_KQ_AutCommand"));
+    std::erase_if(blocks, [&](const OperatedBlock& block) {
+        return block.name == "MC_Phasing" || (comparable && !can_be_compared(block));
     });
     return blocks[dice.below(static_cast<int>(blocks.size()))].name;
 }
@@ -264,7 +274,7 @@ Course Workshop::run(const std::string& name, int seed)
     };
     settings_of("all before");
 
-    Course course;
+    Course course = {.has_commands = !block.buttons.empty() || block.family == Family::shifts};
     start(block, seed);
     const bool needs_master = behind_others::needs_master(block);
     const auto presses = [&](int length) { return any_presses(block, length, script); };
@@ -276,7 +286,10 @@ Course Workshop::run(const std::string& name, int seed)
         course.led =
             play({block, machine_.master, work_with_master, presses(work_with_master), seed}, course);
     }
-    course.settings = settings_of(name);
+    course.settings = settings_of(name + std::to_string(seed));
+    if (drive_was_lost_) // its blocks have got other places
+        std::erase_if(course.settings,
+                      [](const auto& setting) { return setting.first >= first_drive_block; });
     put_in_order();
     return course;
 }
@@ -287,6 +300,13 @@ std::string Workshop::disturb_by(const std::string& name, int seed)
 {
     OperatedBlock& block = engage(name, other_);
     Dice script(seed);
+    const bool is_scaled = script.one_in(5);
+    const bool has_other_units = script.one_in(5);
+    if (is_scaled)
+        set_override(script.between(20, 80) / 100);
+    if (has_other_units)
+        set_units(script.of({0U, 1000U, 3600U}), script.of({1U, 5U}));
+
     const auto any_speed = [&] { return other_.master.pace.any_speed(script); };
     start_helper(block, other_, script, seed);
     if (ends_coupling(block) || (needs_master(block) && script.one_in(2)))
@@ -307,7 +327,31 @@ std::string Workshop::disturb_by(const std::string& name, int seed)
     if (is_left)
         leave_blocks();
     put_in_order();
-    return name + (is_left ? " whose program is gone" : "");
+    if (is_scaled)
+        set_override(1);
+    if (has_other_units)
+        set_units(machine_.watched_slave.setup.period, machine_.watched_slave.setup.units);
+    return name + (is_scaled ? " with another override" : "") + (has_other_units ? " in other units" : "") +
+           (is_left ? " whose program is gone" : "");
+}
+
+/// Scales all movements of the slave.
+void Workshop::set_override(float factor)
+{
+    MC_SetOverride_typ block = {
+        .Axis = machine_.slave, .VelFactor = factor, .AccFactor = factor, .Enable = true};
+    const int program = machine_.use(block);
+    diary_.expect(machine_.within(500, [&] { return block.Enabled; }),
+                  "no other override: error " + std::to_string(block.ErrorID));
+    plc_.end_program(program);
+}
+
+/// Of the slave; in drive units.
+void Workshop::set_units(uint32_t period, uint32_t unit)
+{
+    MC_KQ_InitModPos_typ block = {.Axis = machine_.slave, .Period = period, .Factor = unit};
+    const int error = execute_to_result(plc_, block);
+    diary_.expect(error == 0, "no other units: error " + std::to_string(error));
 }
 
 /// As when a program is loaded anew: nobody calls the blocks any more, and the axes have been switched off.
@@ -348,6 +392,7 @@ std::string Workshop::write_parameters(int seed)
 std::string Workshop::lose_drive(int seed)
 {
     diary_.note("the drive is lost");
+    drive_was_lost_ = true;
     dice_ = Dice(seed);
     machine_.lose_drive(machine_.watched_slave);
     put_in_order();

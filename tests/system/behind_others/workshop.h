@@ -7,6 +7,7 @@
 
 #include "../badly_treated/catalogue.h"
 #include "../badly_treated/treated_machine.h"
+#include "drive_setup.h"
 #include "parid_access.h"
 
 #include <deque>
@@ -31,8 +32,8 @@ public:
     Course run(const std::string& block, int seed);
 
     // What may come in between.
-    /// Has the block work at other speeds and ramps than `run` does, with other inputs, and for any time. Its program may be gone
-    /// in the middle of that. Returns what it has done.
+    /// Has the block work at other speeds and ramps than `run` does, with other inputs, for any time, and sometimes with another override
+    /// or in other units. Its program may be gone in the middle of that. Returns what it has done.
     std::string disturb_by(const std::string& block, int seed);
     /// Writes speeds and ramps by their numbers.
     std::string write_parameters(int seed);
@@ -56,8 +57,10 @@ private:
     std::vector<Ways> play(const Scene&, Course&);
     void run_master(float speed);
     void serve();
-    void write_event();
+    void show_event();
     void leave_blocks();
+    void set_override(float factor);
+    void set_units(uint32_t period, uint32_t unit);
     void put_in_order();
     void stop(MachineAxis&);
 
@@ -71,7 +74,9 @@ private:
     std::deque<std::vector<OperatedBlock>> blocks_; ///< the drive may answer one that is no longer called
     std::vector<OperatedBlock*> working_;
     DriveSettings settings_;
+    bool drive_was_lost_ = false;
     MC_KQ_WriteParID_typ event_;
+    MC_KQ_SetHardwareInputs_typ trigger_;
     int32_t event_level_ = 0, written_level_ = 0, wanted_level_ = 0;
 };
 
