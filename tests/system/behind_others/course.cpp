@@ -4,6 +4,7 @@
 #include "parameter_ids.h"
 
 #include <algorithm>
+#include <span>
 #include <sstream>
 
 namespace behind_others
@@ -22,6 +23,15 @@ std::string text(const std::vector<badly_treated::Outputs>& outputs)
     for (const badly_treated::Outputs& shown : outputs)
         text += (text.empty() ? "" : ",") +
                 (shown.text_without_state().empty() ? " nothing" : shown.text_without_state());
+    return text;
+}
+
+std::string text(const std::vector<AxisShown>& shown)
+{
+    std::string text;
+    for (const auto& [state, error] : shown)
+        text += (text.empty() ? "" : ", ") + std::to_string(state) +
+                (error != 0 ? " with error " + std::to_string(error) : "");
     return text;
 }
 
@@ -56,6 +66,13 @@ std::string difference(const char* who, Axis axis, const std::vector<Ways>& firs
     return text.str();
 }
 
+/// A block that finds everything in the drive is done at once.
+std::span<const badly_treated::Outputs> behind_start(const std::vector<badly_treated::Outputs>& outputs)
+{
+    return std::span(outputs).subspan(!outputs.empty() &&
+                                      outputs.front() == badly_treated::Outputs{.busy = true});
+}
+
 /// Returns whether the value names a drive block or a channel for a master. It does not matter which one a block has got.
 bool names_a_place(uint32_t value)
 {
@@ -78,14 +95,20 @@ bool Course::lacks_room() const
 std::string difference(const Course& first, const Course& second)
 {
     std::ostringstream text;
-    if (first.outputs != second.outputs)
+    if (!std::ranges::equal(behind_start(first.outputs), behind_start(second.outputs)))
         text << "  It shows" << behind_others::text(second.outputs) << " instead of"
              << behind_others::text(first.outputs) << ".\n";
+    for (const auto& [who, axis] : {std::pair("slave", &Course::slave), {"master", &Course::master}})
+        if (first.*axis != second.*axis)
+            text << "  The " << who << " is in the states " << behind_others::text(second.*axis)
+                 << " instead of " << behind_others::text(first.*axis) << ".\n";
     const int delay = first.has_commands ? longest_delay : 0;
     text << difference("The slave", &Ways::slave, first.alone, second.alone, delay)
          << difference("The master", &Ways::master, first.alone, second.alone, delay)
          << difference("The slave of a master that sets off", &Ways::slave, first.led, second.led, delay)
-         << difference("A master that sets off", &Ways::master, first.led, second.led, delay);
+         << difference("A master that sets off", &Ways::master, first.led, second.led, delay)
+         << difference("At the end, the slave", &Ways::slave, first.end, second.end, longest_delay)
+         << difference("At the end, the master", &Ways::master, first.end, second.end, longest_delay);
     for (const auto& [par_id, value] : first.settings)
         if (const auto found = second.settings.find(par_id);
             found != second.settings.end() && found->second != value &&

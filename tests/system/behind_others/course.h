@@ -19,11 +19,21 @@ struct Ways
     int32_t master, slave;
 };
 
+/// What the axis structure shows.
+struct AxisShown
+{
+    int state, error;
+
+    bool operator==(const AxisShown&) const = default;
+};
+
 struct Course
 {
     std::vector<badly_treated::Outputs> outputs; ///< each that differs from the one before, without the state
+    std::vector<AxisShown> slave, master;        ///< likewise
     std::vector<Ways> alone;                     ///< in each cycle, from the axis's first movement on
     std::vector<Ways> led;                       ///< likewise, from that of the master on
+    std::vector<Ways> end;                       ///< likewise, behind the fall of the trigger
     bool has_commands = false;                   ///< the block may have got some while the axes moved
     /// What the block has written into a drive on the bus, by parameter.
     std::map<uint16_t, uint32_t> settings;

@@ -18,6 +18,7 @@ constexpr int start_up = 250;       ///< until any block has sent its lists, wha
 constexpr int first_movement = 100; ///< the script stands still before this moment until an axis moves
 constexpr int work_alone = 350;
 constexpr int work_with_master = 700;
+constexpr int way_out = 150;
 
 bool needs_master(const OperatedBlock& block)
 {
@@ -65,6 +66,13 @@ std::vector<Press> any_presses(const OperatedBlock& block, int length, Dice& dic
         presses.push_back({button, begin, std::max(begin, first_movement) + 1 + dice.below(200)});
     }
     return presses;
+}
+
+template <class Shown>
+void note_change(std::vector<Shown>& all, const Shown& shown)
+{
+    if (all.empty() || all.back() != shown)
+        all.push_back(shown);
 }
 
 /// Records the ways of both axes from the moment on when one of them changes its speed. So it does not count how long a start has
@@ -167,18 +175,17 @@ void Workshop::show_event()
 
 std::string Workshop::any_block(Dice& dice, bool comparable)
 {
-    // `MC_CamOut` takes the speed of a moment, and `MC_KQ_AutCommand` finds the signals that others have set. A drive on the bus only
-    // plays events. The phase of `MC_Phasing` stays for good.
-    const bool on_bus = machine_.watched_slave.drive == Drive::on_bus;
-    const auto can_be_compared = [on_bus](const OperatedBlock& block) {
-        return block.traits.role != Role::none && block.name != "MC_CamOut" &&
-               block.name != "MC_KQ_AutCommand" && !(on_bus && block.name.starts_with("MC_KQ_EventMove"));
-    };
+    // `MC_CamOut` takes the speed of a moment. What others have done matters to the rest: `MC_Phasing` keeps its phase for good.
+    constexpr const char* not_comparable[] = {"MC_CamOut", "MC_KQ_AutCommand", "MC_KQ_ParTrace",
+                                              "MC_Phasing"};
+    const bool on_bus = machine_.watched_slave.drive == Drive::on_bus; // such a drive only plays events
     dice_ = Dice(seed_);
     std::vector<OperatedBlock> blocks = all_blocks({plc_, dice_, usual_.master, usual_.slave});
-    std::erase_if(blocks, [&](const OperatedBlock& block) {
-        return block.name == "MC_Phasing" || (comparable && !can_be_compared(block));
-    });
+    if (comparable)
+        std::erase_if(blocks, [&](const OperatedBlock& block) {
+            return std::ranges::find(not_comparable, block.name) != std::end(not_comparable) ||
+                   (on_bus && block.name.starts_with("MC_KQ_EventMove"));
+        });
     return blocks[dice.below(static_cast<int>(blocks.size()))].name;
 }
 
@@ -232,8 +239,10 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
             recorder.look();
         Outputs shown = scene.block.shown;
         shown.state = 0;
-        if (course.outputs.empty() || course.outputs.back() != shown)
-            course.outputs.push_back(shown);
+        note_change(course.outputs, shown);
+        for (const auto& [axis, states] :
+             {std::pair(&machine_.slave, &course.slave), {&machine_.master, &course.master}})
+            note_change(*states, {axis->axis->plcopen_state, axis->first_error()});
     };
     for (int time = 0, patience = start_up; time < scene.length; ++time) {
         for (const Press& press : scene.presses)
@@ -286,6 +295,10 @@ Course Workshop::run(const std::string& name, int seed)
         course.led =
             play({block, machine_.master, work_with_master, presses(work_with_master), seed}, course);
     }
+    *block.trigger = false;
+    for (bool* button : block.buttons)
+        *button = false;
+    course.end = play({block, block.axis->axis, way_out, {}, seed}, course);
     course.settings = settings_of(name + std::to_string(seed));
     if (drive_was_lost_) // its blocks have got other places
         std::erase_if(course.settings,
@@ -305,15 +318,24 @@ std::string Workshop::disturb_by(const std::string& name, int seed)
     if (is_scaled)
         set_override(script.between(20, 80) / 100);
     if (has_other_units)
-        set_units(script.of({0U, 1000U, 3600U}), script.of({1U, 5U}));
+        for (WatchedAxis* axis : machine_.axes())
+            set_units(axis->axis, script.of({0U, 1000U, 3600U}), script.of({1U, 5U}));
 
     const auto any_speed = [&] { return other_.master.pace.any_speed(script); };
     start_helper(block, other_, script, seed);
     if (ends_coupling(block) || (needs_master(block) && script.one_in(2)))
         run_master(any_speed());
     start(block, seed);
+    std::string story = name;
     for (int part = script.below(6); part >= 0; --part) {
         plc_.cycles(1 + script.below(150));
+        if (script.one_in(8)) {
+            const std::string other = any_block(script, false);
+            start(engage(other, other_), seed);
+            story += " and " + other;
+        }
+        if (script.one_in(12))
+            story += " with " + cause_trouble(script);
         if (!block.buttons.empty()) {
             bool* const button = block.buttons[script.below(static_cast<int>(block.buttons.size()))];
             *button = !*button;
@@ -323,16 +345,30 @@ std::string Workshop::disturb_by(const std::string& name, int seed)
             run_master(any_speed());
     }
     // A program that is loaded anew has to end touch probes, cam switches and load limits before.
-    const bool is_left = block.traits.role != Role::none && script.one_in(4);
+    const bool is_left =
+        std::ranges::none_of(
+            working_, [](const OperatedBlock* working) { return working->traits.role == Role::none; }) &&
+        script.one_in(4);
     if (is_left)
         leave_blocks();
     put_in_order();
     if (is_scaled)
         set_override(1);
     if (has_other_units)
-        set_units(machine_.watched_slave.setup.period, machine_.watched_slave.setup.units);
-    return name + (is_scaled ? " with another override" : "") + (has_other_units ? " in other units" : "") +
+        for (WatchedAxis* axis : machine_.axes())
+            set_units(axis->axis, axis->setup.period, axis->setup.units);
+    return story + (is_scaled ? " with another override" : "") + (has_other_units ? " in other units" : "") +
            (is_left ? " whose program is gone" : "");
+}
+
+std::string Workshop::cause_trouble(Dice& script)
+{
+    WatchedAxis& victim = *machine_.axes()[script.below(2)];
+    switch (script.below(3)) {
+    case 0: machine_.cause_error(victim); return "an error of " + victim.name;
+    case 1: machine_.switch_off(victim); return victim.name + " switched off";
+    default: machine_.raise(victim.axis.home.Execute); return "a homing of " + victim.name;
+    }
 }
 
 /// Scales all movements of the slave.
@@ -346,10 +382,10 @@ void Workshop::set_override(float factor)
     plc_.end_program(program);
 }
 
-/// Of the slave; in drive units.
-void Workshop::set_units(uint32_t period, uint32_t unit)
+/// Both in drive units.
+void Workshop::set_units(MachineAxis& axis, uint32_t period, uint32_t unit)
 {
-    MC_KQ_InitModPos_typ block = {.Axis = machine_.slave, .Period = period, .Factor = unit};
+    MC_KQ_InitModPos_typ block = {.Axis = axis, .Period = period, .Factor = unit};
     const int error = execute_to_result(plc_, block);
     diary_.expect(error == 0, "no other units: error " + std::to_string(error));
 }

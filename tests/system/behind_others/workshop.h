@@ -58,9 +58,11 @@ private:
     void run_master(float speed);
     void serve();
     void show_event();
+    /// Returns what has happened.
+    std::string cause_trouble(Dice& script);
     void leave_blocks();
     void set_override(float factor);
-    void set_units(uint32_t period, uint32_t unit);
+    void set_units(MachineAxis&, uint32_t period, uint32_t unit);
     void put_in_order();
     void stop(MachineAxis&);
 
