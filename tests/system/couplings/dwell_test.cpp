@@ -321,6 +321,19 @@ TEST_F(Dwell, AVirtualSlaveCouplesAgainAfterAStop)
     }
 }
 
+TEST_F(Dwell, AVirtualSlaveHasTheLimitsOfItsAxisBehindASlowMovement)
+{
+    cam.Master = slave;
+    cam.Slave = master;
+    master.acceleration = 100;
+    move_to(master, 10, 20);
+    enable(cam);
+    command(cam.StartCoupling);
+    move_to(slave, 1400, 1000);
+    EXPECT_EQ(master.position(), 460);
+    EXPECT_FALSE(master.has_errors()) << "error " << master.first_error();
+}
+
 TEST_F(Dwell, WithoutADwellSectionFollowsSection)
 {
     sections.DwellMasterDistance = 0;

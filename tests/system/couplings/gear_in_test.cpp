@@ -188,6 +188,25 @@ TEST(Gears, AVirtualSlaveFollowsARealMaster)
     }
 }
 
+/// The drive has one acceleration for the movements of a virtual axis and for what resets its automat.
+TEST(Gears, AVirtualSlaveCatchesUpWithTheRampOfTheGearAndNotOfItsLastMovement)
+{
+    GearedMachine machine;
+    machine.start();
+    MachineAxis& slave = machine.master;
+    machine.gear = {.Master = machine.slave,
+                    .Slave = slave,
+                    .RatioNumerator = 1,
+                    .RatioDenominator = 1,
+                    .Acceleration = slave.axis->basis_move.accel_pos,
+                    .MasterMaxVelocity = 50'000};
+    slave.acceleration = 1000;
+    machine.move_to(slave, 100, 500);
+    machine.run_at(machine.slave, 5000);
+    machine.raise(machine.gear.Execute);
+    EXPECT_TRUE(machine.until([&] { return machine.gear.InGear; }, 500ms)) << "5000 / 100000 s and the start";
+}
+
 /// 1500 units/s are reached after 0.3 s, 2500 after 0.2 s more.
 TEST_F(GearIn, AnEndThatWasNoLongerCalledBeforeItsTurnSaysThatItWasAborted)
 {
