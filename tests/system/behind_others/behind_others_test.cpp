@@ -53,13 +53,14 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
         for (int other = 0; other < others && !HasFailure(); ++other) {
             story =
                 do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
-            const Course behind = workshop.run(block, inputs);
+            const bool in_company = dice.one_in(4);
+            const Course behind = workshop.run(block, inputs, in_company);
             if (alone.lacks_room() || behind.lacks_room())
                 break;
             const std::string different = difference(alone, behind);
             EXPECT_TRUE(different.empty() && !diary.has_fault())
-                << "With seed " << seed << ", " << block << " does not do the same as before, behind "
-                << story << ":\n"
+                << "With seed " << seed << ", " << block << " does not do the same as before, "
+                << (in_company ? "in company and " : "") << "behind " << story << ":\n"
                 << different << diary.report() << "On " << workshop.text();
         }
     }

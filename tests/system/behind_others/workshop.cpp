@@ -189,12 +189,16 @@ std::string Workshop::any_block(Dice& dice, bool comparable)
     return blocks[dice.below(static_cast<int>(blocks.size()))].name;
 }
 
+std::vector<OperatedBlock>& Workshop::new_instances(Cast& cast)
+{
+    dice_ = Dice(seed_); // the same blocks in each catalogue
+    return blocks_.emplace_back(all_blocks({plc_, dice_, cast.master, cast.slave}));
+}
+
 /// Returns a new instance.
 OperatedBlock& Workshop::engage(const std::string& name, Cast& cast)
 {
-    dice_ = Dice(seed_); // the same blocks in each catalogue
-    std::vector<OperatedBlock>& blocks =
-        blocks_.emplace_back(all_blocks({plc_, dice_, cast.master, cast.slave}));
+    std::vector<OperatedBlock>& blocks = new_instances(cast);
     const auto found = std::ranges::find(blocks, name, &OperatedBlock::name);
     return found != blocks.end() ? *found : blocks.front(); // a drive has no room for some
 }
@@ -228,6 +232,30 @@ void Workshop::run_master(float speed)
 
 // ---- The run that is compared
 
+/// Has some blocks that command nothing ask the drive for this and that.
+void Workshop::engage_company(Dice& chance)
+{
+    constexpr int size = 3;
+    std::vector<OperatedBlock>& blocks = new_instances(usual_);
+    while (company_.size() < size) {
+        OperatedBlock& block = blocks[chance.below(static_cast<int>(blocks.size()))];
+        if (block.family == Family::services && block.name != "MC_KQ_WriteParID" &&
+            std::ranges::find(company_, &block) == company_.end())
+            company_.push_back(&block);
+    }
+    working_.insert(working_.end(), company_.begin(), company_.end());
+}
+
+void Workshop::press_company(bool may_start)
+{
+    for (OperatedBlock* block : company_) {
+        const bool starts = may_start && !*block->trigger && !block->shown.busy;
+        if (starts && block->choose_inputs)
+            block->choose_inputs();
+        *block->trigger = starts;
+    }
+}
+
 std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
 {
     // A block that follows an input catches up with it first: that has moved since the first call.
@@ -245,6 +273,7 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
             note_change(*states, {axis->axis->plcopen_state, axis->first_error()});
     };
     for (int time = 0, patience = start_up; time < scene.length; ++time) {
+        press_company(recorder.ways.empty() && time < first_movement);
         for (const Press& press : scene.presses)
             if (time == press.begin || time == press.end) {
                 *press.button = time == press.begin;
@@ -265,7 +294,7 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
     return recorder.ways;
 }
 
-Course Workshop::run(const std::string& name, int seed)
+Course Workshop::run(const std::string& name, int seed, bool in_company)
 {
     OperatedBlock& block = engage(name, usual_);
     Dice script(seed);
@@ -282,6 +311,10 @@ Course Workshop::run(const std::string& name, int seed)
                    : std::map<uint16_t, uint32_t>();
     };
     settings_of("all before");
+    if (in_company) {
+        Dice chance(seed);
+        engage_company(chance);
+    }
 
     Course course = {.has_commands = !block.buttons.empty() || block.family == Family::shifts};
     start(block, seed);
@@ -466,10 +499,12 @@ void Workshop::put_in_order()
         MC_AbortTrigger_typ abort = {.Axis = machine_.slave, .TriggerInput = probe_input};
         execute_to_result(plc_, abort);
     }
-    const auto works = [](const OperatedBlock* block) { return block->shown.busy; };
+    // A block that is not called again holds what it has, such as an `MC_Stop` its axis.
+    const auto works = [](const OperatedBlock* block) { return !block->shown.text_without_state().empty(); };
     diary_.expect(machine_.within(5000, [&] { return std::ranges::none_of(working_, works); }),
                   "a block does not end");
     working_.clear();
+    company_.clear();
 
     for (WatchedAxis* watched : machine_.axes()) {
         MachineAxis& axis = watched->axis;

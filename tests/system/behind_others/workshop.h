@@ -29,7 +29,8 @@ public:
     std::string any_block(Dice&, bool comparable);
 
     /// Has a new instance work until it has nothing more to do, or for as long as anybody would look.
-    Course run(const std::string& block, int seed);
+    /// In company, other blocks ask its drive for this and that until an axis moves.
+    Course run(const std::string& block, int seed, bool in_company = false);
 
     // What may come in between.
     /// Has the block work at other speeds and ramps than `run` does, with other inputs, for any time, and sometimes with another override
@@ -51,9 +52,12 @@ private:
     struct Scene;
 
     Cast cast(float pace);
+    std::vector<OperatedBlock>& new_instances(Cast&);
     OperatedBlock& engage(const std::string& name, Cast&);
     void start(OperatedBlock&, int seed);
     void start_helper(const OperatedBlock&, Cast&, Dice& script, int seed);
+    void engage_company(Dice& chance);
+    void press_company(bool may_start);
     std::vector<Ways> play(const Scene&, Course&);
     void run_master(float speed);
     void serve();
@@ -75,6 +79,7 @@ private:
     Cast usual_, other_;
     std::deque<std::vector<OperatedBlock>> blocks_; ///< the drive may answer one that is no longer called
     std::vector<OperatedBlock*> working_;
+    std::vector<OperatedBlock*> company_; ///< some of these
     DriveSettings settings_;
     bool drive_was_lost_ = false;
     MC_KQ_WriteParID_typ event_;
