@@ -1,5 +1,6 @@
 #include "coupling/automat_list.h"
 
+#include <cmath>
 #include <utility>
 
 namespace motion_library
@@ -185,12 +186,36 @@ AutomatList& AutomatList::reset_state(uint8_t index)
     return enter(Slot::automat_reset, index);
 }
 
-AutomatList& AutomatList::reset(uint8_t states)
+AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
+                                std::span<const uint8_t> further_states)
 {
+    MovementShadows& shadow = object_.shadow;
+    const float speed = shadow.shadowSpeedPos, acceleration = shadow.shadowAccelPos;
+    const axis_basis_move& limits = slave_.basis_move;
+    // A virtual axis has no limits but the speed and the acceleration of its last movement, so these are its own for a moment.
+    const bool needs_limits =
+        !is_real(slave_) && (speed != limits.speed_pos || acceleration != limits.accel_pos);
+    const auto set_movement = [&](float new_speed, float new_acceleration) {
+        list_.set_always(par_id(object_, Slot::speed_pos), new_speed, shadow.shadowSpeedPos);
+        list_.set_always(par_id(object_, Slot::accel_pos), new_acceleration, shadow.shadowAccelPos);
+    };
+    if (needs_limits)
+        set_movement(limits.speed_pos, limits.accel_pos);
     reset_common();
     for (uint8_t index = 0; index < states; ++index)
         reset_state(index);
+    for (const uint8_t index : further_states)
+        reset_state(index);
+    if (function_mode != 0)
+        set_function_mode(function_mode);
+    if (needs_limits && std::isfinite(speed) && std::isfinite(acceleration))
+        set_movement(speed, acceleration); // an event move may still wait for its event
     return *this;
+}
+
+AutomatList& AutomatList::reset_for_data_of_user()
+{
+    return reset(automat_states, is_real(slave_) ? 0 : function_mode::keeps_state_limits);
 }
 
 } // namespace motion_library

@@ -15,6 +15,7 @@
 
 #include <cstring>
 #include <initializer_list>
+#include <span>
 #include <type_traits>
 
 namespace motion_library
@@ -143,9 +144,11 @@ public:
     /// drive has taken enters its id: should the list fail, nobody starts the automat, and the next writer resets again.
     AutomatList& reset_common();
     AutomatList& reset_state(uint8_t index);
-    /// Resets the common part and the states 0 to `states` - 1.
-    AutomatList& reset(uint8_t states);
-    AutomatList& set_function_mode(uint32_t bits);
+    /// Resets the common part, the states 0 to `states` - 1 and the further ones. They take the limits of the axis.
+    AutomatList& reset(uint8_t states, uint32_t function_mode = 0,
+                       std::span<const uint8_t> further_states = {});
+    /// Resets everything. The movements of a virtual axis leave the limits of the states alone from then on.
+    AutomatList& reset_for_data_of_user();
 
     /// The next state and event get their index entries, even if the drive is known to have chosen them.
     AutomatList& forget_choice();
@@ -157,6 +160,7 @@ private:
     CamAutStateShadow* shadow_of(CamAutStateShadow*);
     CamAutEventShadow* shadow_of(CamAutEventShadow*);
 
+    AutomatList& set_function_mode(uint32_t bits);
     void enter_held_back(bool state_index, bool event_index);
 
     template <class Value>

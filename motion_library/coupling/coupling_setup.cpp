@@ -2,36 +2,8 @@
 
 #include "frame/axis_rest.h"
 
-#include <cmath>
-
 namespace motion_library::coupling
 {
-
-namespace
-{
-
-/// A state that is reset takes the limits of its axis. A virtual one has none but the speed and the acceleration of its last movement,
-/// so these are the axis's own for that moment.
-template <class Reset>
-void reset_with_limits_of_axis(ParameterList& list, const DRX40AXIS_typ& slave, Reset reset)
-{
-    McObj& object = object_of(&slave);
-    MovementShadows& shadow = object.shadow;
-    const float speed = shadow.shadowSpeedPos, acceleration = shadow.shadowAccelPos;
-    const axis_basis_move& limits = slave.basis_move;
-    if (is_real(slave) || (speed == limits.speed_pos && acceleration == limits.accel_pos))
-        return reset();
-    const auto set = [&](float new_speed, float new_acceleration) {
-        list.set_always(par_id(object, Slot::speed_pos), new_speed, shadow.shadowSpeedPos);
-        list.set_always(par_id(object, Slot::accel_pos), new_acceleration, shadow.shadowAccelPos);
-    };
-    set(limits.speed_pos, limits.accel_pos);
-    reset();
-    if (std::isfinite(speed) && std::isfinite(acceleration))
-        set(speed, acceleration); // an event move may still wait for its event
-}
-
-} // namespace
 
 void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AXIS_typ& slave)
 {
@@ -45,12 +17,7 @@ void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AX
     if (again && in_doubt)
         automat.enter_everything(); // a reset would forget where the automat has been halted
     if (!again || (kind.again == Again::stop_or_reset && !is_real(slave))) {
-        reset_with_limits_of_axis(automat.list(), slave, [&] {
-            automat.reset(kind.automat_states);
-            for (const uint8_t state : kind.further_states)
-                automat.reset_state(state);
-            automat.set_function_mode(kind.function_mode);
-        });
+        automat.reset(kind.automat_states, kind.function_mode, kind.further_states);
     } else if (kind.again != Again::nothing && is_real(slave)) {
         automat.command(ncSTOP);
     }

@@ -130,15 +130,6 @@ void distrust_limits(CamAutParShadow& automat)
     }
 }
 
-void distrust_states(CamAutParShadow& automat)
-{
-    for_states([&](auto parameter) {
-        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
-        if (parameter.slot != Slot::automat_cam_index)
-            distrust(automat, parameter);
-    });
-}
-
 void distrust_all(CamAutParShadow& automat)
 {
     for_common_part([&](auto parameter) {
@@ -150,7 +141,11 @@ void distrust_all(CamAutParShadow& automat)
             distrust(automat, parameter);
     });
     distrust(automat.eventParId);
-    distrust_states(automat);
+    for_states([&](auto parameter) {
+        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
+        if (parameter.slot != Slot::automat_cam_index)
+            distrust(automat, parameter);
+    });
 }
 
 } // namespace motion_library

@@ -155,6 +155,9 @@ Step send_part(Call& call, Block& block)
     const MasterLink master = master_link(block);
     AutomatList automat(list, call.axis(), Entering::everything);
     automat.release_left_lock();
+    const bool changes_data = has_own_data(call.object());
+    if (is_common && !changes_data && call.object().autParFbId != 0)
+        automat.reset_for_data_of_user(); // a coupling leaves more than the data replace
     DataWriter writer(automat, master, is_active(block));
     if (is_common)
         add_common_part(block, automat, writer);
@@ -162,12 +165,8 @@ Step send_part(Call& call, Block& block)
         add_state(block, automat, writer);
     if (!writer.all_converted())
         return call.fail(error::input_parameter_invalid);
-    const bool changes_data = has_own_data(call.object());
     return send_data(call, list, data_answer, changes_data, [&] {
         const CamAutCommon_typ& common = block.Data.Common;
-        // Without a reset: that of an earlier writer may have reached the shadows but never the drive.
-        if (is_common && !changes_data && call.object().autParFbId != 0)
-            distrust_states(call.object().automat);
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;

@@ -163,7 +163,7 @@ Step send_next_list(Call& call, Block& block)
         return call.fail(error::init_axis_coupling_active);
     const bool changes_data = has_own_data(call.object());
     if (!changes_data && !block.HasReset) {
-        AutomatList(list, call.axis()).reset(automat_states);
+        AutomatList(list, call.axis()).reset_for_data_of_user();
         const Step step = call.send(list, ListKind::setup, part_answer);
         block.HasReset = block.State == part_answer;
         return step;

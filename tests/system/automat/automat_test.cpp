@@ -134,6 +134,41 @@ TEST_F(OwnAutomatOverNetwork, OneBlockWritesStartsAndHalts)
     EXPECT_TRUE(control.Valid) << control.ErrorID;
 }
 
+TEST_F(OwnAutomat, ControlLetsItsSlaveWaitForAMasterThatRunsBackAlsoBehindACam)
+{
+    ASSERT_EQ(download_cam(plc, *slave.axis, 9, line_cam(1000, 1000), true), 0);
+    MC_CamIn_typ cam = {
+        .Master = master, .Slave = slave, .MasterScaling = 1, .SlaveScaling = 1, .CamTableID = 9};
+    use(cam);
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
+    use(control);
+    for (const bool is_behind_cam : {false, true}) {
+        SCOPED_TRACE(is_behind_cam);
+        if (is_behind_cam) {
+            raise(cam.Execute);
+            ASSERT_TRUE(until([&] {
+                return slave.axis->plcopen_state == plcopen_state::synchronized_motion;
+            })) << cam.ErrorID;
+            plc.cycles(300);
+            stop(slave);
+        }
+        make_ready(master);
+        make_ready(slave);
+        raise(control.Enable);
+        pulse(control.InitAutData);
+        ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+        pulse(control.Start);
+        plc.cycles(30);
+        move_to(master, 600);
+        EXPECT_EQ(slave.position(), 1000);
+        move_to(master, -400, 5000, move_direction::negative);
+        EXPECT_EQ(slave.position(), 0);
+        stop(slave);
+        control.Enable = false;
+        ASSERT_TRUE(until([&] { return !control.Busy; }));
+    }
+}
+
 TEST_F(OwnAutomatOfRotarySlave, ItsPositionIsReadWithinThePeriod)
 {
     ASSERT_EQ(write_data(), 0);
@@ -410,6 +445,52 @@ TEST_F(OwnAutomat, AVirtualSlaveIsStartedAndStoppedAgainAndAgain)
         ASSERT_EQ(follower.speed(), 0);
     }
     EXPECT_TRUE(command.Valid) << command.ErrorID;
+}
+
+/// A compensation that needs 20000 units/s² and 1000 units/s.
+TEST_F(OwnAutomat, AVirtualSlaveKeepsTheLimitsOfItsStatesBehindASlowMovement)
+{
+    MachineAxis& leader = slave;
+    MachineAxis& follower = master;
+    data = two_gears(leader);
+    data.Common.MaxMasterSpeed = 1000;
+    data.State[1].SlaveFactor = 1000;
+    data.State[1].CompMode = compensation_mode::distances;
+    data.State[1].CompMasterDistance = data.State[1].CompSlaveDistance = 100;
+    MC_KQ_AutControl_typ control = {.Slave = follower, .AutData = &data, .Enable = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.Valid; })) << control.ErrorID;
+    for (const bool by_control : {false, true}) {
+        SCOPED_TRACE(by_control);
+        make_ready(leader);
+        if (by_control) {
+            MC_GearIn_typ gear = {
+                .Master = leader, .Slave = follower, .RatioNumerator = 1, .RatioDenominator = 1};
+            const int program = use(gear);
+            raise(gear.Execute);
+            ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+            stop(follower);
+            plc.end_program(program);
+            pulse(control.InitAutData);
+            ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+        } else {
+            ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = follower,
+                                                    .StateSelect = automat_select::all,
+                                                    .EventSelect = automat_select::all,
+                                                    .AutData = &data}),
+                      0);
+        }
+        follower.acceleration = 100;
+        move_to(follower, static_cast<float>(follower.position() + 10), 20);
+        const int32_t start = follower.position();
+        pulse(control.Start);
+        plc.cycles(30);
+        move_to(leader, 700, 1000);
+        EXPECT_EQ(follower.position() - start, 600);
+        EXPECT_FALSE(follower.has_errors()) << follower.first_error();
+        follower.acceleration = leader.acceleration;
+        stop(follower);
+    }
 }
 
 TEST_F(OwnAutomatOfRotaryMaster, ALateStartWaitsForTheStartPositionOfThePresentPeriod)
