@@ -18,6 +18,7 @@ constexpr int start_up = 250;       ///< until any block has sent its lists, wha
 constexpr int first_movement = 100; ///< the script stands still before this moment until an axis moves
 constexpr int work_alone = 350;
 constexpr int work_with_master = 700;
+constexpr int turn = 400; ///< of a master that also runs back
 constexpr int way_out = 150;
 
 bool needs_master(const OperatedBlock& block)
@@ -113,6 +114,7 @@ struct Workshop::Scene
     int length;
     std::vector<Press> presses;
     int seed;
+    float way_back = 0; ///< the speed at which the master turns round, 0 = never
 };
 
 Workshop::Workshop(int seed, Drive slave_drive, Diary& diary)
@@ -225,7 +227,8 @@ void Workshop::run_master(float speed)
 {
     diary_.note("the master runs at " + std::to_string(speed));
     MC_MoveVelocity_typ& run = machine_.master.run;
-    run.Velocity = speed;
+    run.Velocity = std::abs(speed);
+    run.Direction = speed < 0 ? move_direction::negative : move_direction::positive;
     run.Acceleration = run.Deceleration = machine_.pace.ramp();
     machine_.raise(run.Execute);
 }
@@ -280,6 +283,8 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
                 diary_.note("button " + std::to_string(&press - scene.presses.data()) +
                             (*press.button ? " is pressed" : " is released"));
             }
+        if (time == turn && scene.way_back != 0)
+            run_master(-scene.way_back);
         if (time == first_movement / 2 || time == 2 * first_movement)
             wanted_level_ = 1 - wanted_level_;
         const bool stood = recorder.ways.empty();
@@ -299,6 +304,7 @@ Course Workshop::run(const std::string& name, int seed, bool in_company)
     OperatedBlock& block = engage(name, usual_);
     Dice script(seed);
     const float speed = machine_.pace.any_speed(script);
+    const float way_back = script.one_in(3) ? speed : 0;
     start_helper(block, usual_, script, seed);
     if (ends_coupling(block)) {
         run_master(speed);
@@ -323,10 +329,12 @@ Course Workshop::run(const std::string& name, int seed, bool in_company)
     course.alone = play({block, block.axis->axis, work_alone,
                          needs_master ? std::vector<Press>() : presses(work_alone), seed},
                         course);
+    press_company(false);
+    company_.clear();
     if (needs_master) {
         run_master(ends_coupling(block) ? speed / 2 : speed);
-        course.led =
-            play({block, machine_.master, work_with_master, presses(work_with_master), seed}, course);
+        course.led = play(
+            {block, machine_.master, work_with_master, presses(work_with_master), seed, way_back}, course);
     }
     *block.trigger = false;
     for (bool* button : block.buttons)
@@ -354,7 +362,7 @@ std::string Workshop::disturb_by(const std::string& name, int seed)
         for (WatchedAxis* axis : machine_.axes())
             set_units(axis->axis, script.of({0U, 1000U, 3600U}), script.of({1U, 5U}));
 
-    const auto any_speed = [&] { return other_.master.pace.any_speed(script); };
+    const auto any_speed = [&] { return other_.master.pace.any_speed(script) * script.of({1.F, 1.F, -1.F}); };
     start_helper(block, other_, script, seed);
     if (ends_coupling(block) || (needs_master(block) && script.one_in(2)))
         run_master(any_speed());
@@ -504,7 +512,6 @@ void Workshop::put_in_order()
     diary_.expect(machine_.within(5000, [&] { return std::ranges::none_of(working_, works); }),
                   "a block does not end");
     working_.clear();
-    company_.clear();
 
     for (WatchedAxis* watched : machine_.axes()) {
         MachineAxis& axis = watched->axis;
