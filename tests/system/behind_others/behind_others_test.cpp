@@ -33,6 +33,21 @@ std::string do_something_else(Workshop& workshop, const std::string& block, Dice
     return workshop.disturb_by(dice.one_in(4) ? block : workshop.any_block(dice, false), seed);
 }
 
+/// Behind others a command is a longer list. By these cycles a slave may miss a start position or the end of a pass, and go on a whole
+/// period later. It does the same when the button is pressed later.
+bool is_only_late(Workshop& workshop, const std::string& block, int inputs, const Course& alone,
+                  const Course& behind)
+{
+    constexpr int longest_delay = 8; // cycles
+    if (!alone.has_commands || !difference(alone, workshop.run(block, inputs)).empty())
+        return false;
+    int delay = 1;
+    while (delay <= longest_delay &&
+           !difference(workshop.run(block, inputs, {.delay = delay}), behind).empty())
+        ++delay;
+    return delay <= longest_delay;
+}
+
 class BehindOthers : public testing::TestWithParam<int>
 {};
 
@@ -54,14 +69,16 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
             story =
                 do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
             const bool in_company = dice.one_in(4);
-            const Course behind = workshop.run(block, inputs, in_company);
+            const Course behind = workshop.run(block, inputs, {.in_company = in_company});
             if (alone.lacks_room() || behind.lacks_room())
                 break;
             const std::string different = difference(alone, behind);
-            EXPECT_TRUE(different.empty() && !diary.has_fault())
+            const std::string events = diary.report();
+            const bool is_same = different.empty() || is_only_late(workshop, block, inputs, alone, behind);
+            EXPECT_TRUE(is_same && !diary.has_fault())
                 << "With seed " << seed << ", " << block << " does not do the same as before, "
                 << (in_company ? "in company and " : "") << "behind " << story << ":\n"
-                << different << diary.report() << "On " << workshop.text();
+                << different << (diary.has_fault() ? diary.report() : events) << "On " << workshop.text();
         }
     }
 }

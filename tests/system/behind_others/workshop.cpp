@@ -299,7 +299,7 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
     return recorder.ways;
 }
 
-Course Workshop::run(const std::string& name, int seed, bool in_company)
+Course Workshop::run(const std::string& name, int seed, Circumstances circumstances)
 {
     OperatedBlock& block = engage(name, usual_);
     Dice script(seed);
@@ -317,7 +317,7 @@ Course Workshop::run(const std::string& name, int seed, bool in_company)
                    : std::map<uint16_t, uint32_t>();
     };
     settings_of("all before");
-    if (in_company) {
+    if (circumstances.in_company) {
         Dice chance(seed);
         engage_company(chance);
     }
@@ -325,7 +325,14 @@ Course Workshop::run(const std::string& name, int seed, bool in_company)
     Course course = {.has_commands = !block.buttons.empty() || block.family == Family::shifts};
     start(block, seed);
     const bool needs_master = behind_others::needs_master(block);
-    const auto presses = [&](int length) { return any_presses(block, length, script); };
+    const auto presses = [&](int length) {
+        std::vector<Press> presses = any_presses(block, length, script);
+        for (Press& press : presses) {
+            press.begin += circumstances.delay;
+            press.end += circumstances.delay;
+        }
+        return presses;
+    };
     course.alone = play({block, block.axis->axis, work_alone,
                          needs_master ? std::vector<Press>() : presses(work_alone), seed},
                         course);

@@ -18,6 +18,13 @@ namespace behind_others
 using badly_treated::Dice;
 using badly_treated::OperatedBlock;
 
+/// What is not as usual while a block works.
+struct Circumstances
+{
+    bool in_company = false; ///< other blocks ask the drive for this and that until an axis moves
+    int delay = 0;           ///< cycles by which the block's buttons are pressed later
+};
+
 class Workshop
 {
 public:
@@ -29,8 +36,7 @@ public:
     std::string any_block(Dice&, bool comparable);
 
     /// Has a new instance work until it has nothing more to do, or for as long as anybody would look.
-    /// In company, other blocks ask its drive for this and that until an axis moves.
-    Course run(const std::string& block, int seed, bool in_company = false);
+    Course run(const std::string& block, int seed, Circumstances = {});
 
     // What may come in between.
     /// Has the block work at other speeds and ramps than `run` does, with other inputs, for any time, and sometimes with another override
