@@ -1,7 +1,7 @@
 // A block behind another one does what it does alone. Nobody can write down the right result of each block behind each other one,
 // so the test compares: a block works, then another one or the same with other inputs, and then it works again from the same place
-// with the inputs that it had before. It has to show the same outputs and to move both axes in the same way, cycle by cycle. What it
-// does first is no measure: it creates things in the drive that stay there.
+// with the inputs that it had before. It has to show the same outputs, and both axes the same states, errors and ways, cycle by cycle
+// and until they stand. What it does first is no measure: it creates things in the drive that stay there.
 //
 // Only this order finds what one block leaves to the next, for a drive gets only what differs from the values that it has.
 //

@@ -87,8 +87,10 @@ bool names_a_place(uint32_t value)
 
 bool Course::lacks_room() const
 {
-    return std::ranges::any_of(outputs, [](const badly_treated::Outputs& shown) {
-        return shown.error_id == error::dfx_not_available || shown.error_id == error::cyclic_read_full;
+    constexpr uint16_t errors[] = {error::dfx_not_available, error::cyclic_read_full,
+                                   error::cyclic_write_full};
+    return std::ranges::any_of(outputs, [&](const badly_treated::Outputs& shown) {
+        return std::ranges::find(errors, shown.error_id) != std::end(errors);
     });
 }
 
