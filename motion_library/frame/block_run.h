@@ -408,8 +408,10 @@ template <class Block>
 inline void BlockCall<Block>::forget_token()
 {
     if constexpr (HasToken<Block>) {
-        if (kept.Token != 0 && has_axis())
-            (commands() ? object().commandFailed : object().endedClaim) = kept.Token;
+        if (has_axis() && commands())
+            object().commandFailed = kept.Token;
+        else if (has_axis())
+            end_claim(object(), kept.Token);
         kept.Token = 0;
     }
 }

@@ -46,6 +46,13 @@ inline bool has_open_claim(const McObj& object)
            object.moveCounter != object.endedClaim;
 }
 
+/// Tells that the block has ended before it got the axis. A later claim stays.
+inline void end_claim(McObj& object, uint8_t token)
+{
+    if (token != 0 && object.moveCounter == token)
+        object.endedClaim = token;
+}
+
 /// Returns whether the axis is in a state in which no movement starts.
 inline bool is_stopped(const McObj& object)
 {

@@ -130,6 +130,15 @@ void distrust_limits(CamAutParShadow& automat)
     }
 }
 
+void distrust_states(CamAutParShadow& automat)
+{
+    for_states([&](auto parameter) {
+        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
+        if (parameter.slot != Slot::automat_cam_index)
+            distrust(automat, parameter);
+    });
+}
+
 void distrust_all(CamAutParShadow& automat)
 {
     for_common_part([&](auto parameter) {
@@ -141,11 +150,7 @@ void distrust_all(CamAutParShadow& automat)
             distrust(automat, parameter);
     });
     distrust(automat.eventParId);
-    for_states([&](auto parameter) {
-        // The cam index tells whether a state is in use, and a state that is written never has the index of a reset.
-        if (parameter.slot != Slot::automat_cam_index)
-            distrust(automat, parameter);
-    });
+    distrust_states(automat);
 }
 
 } // namespace motion_library

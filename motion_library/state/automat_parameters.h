@@ -135,11 +135,13 @@ void reload_common_shadow(CamAutParShadow&, const CamAutParShadow& defaults);
 void reload_state_shadow(CamAutStateShadow&, const CamAutStateShadow& defaults, const DRX40AXIS_typ&);
 void reload_automat_shadow(CamAutParShadow&, const CamAutParShadow& defaults, const DRX40AXIS_typ&);
 
-/// These make shadows unlike whatever is written next: that of one parameter, in all states, and all that somebody else may have
-/// changed. They are for an automat with data of the user's. A coupling reads in the shadows what its program is.
+/// These make shadows unlike whatever is written next: that of one parameter, in all states; those of the states, but for their
+/// cams; and all that somebody else may have changed. They are for an automat with data of the user's. A coupling reads in the
+/// shadows what its program is.
 void distrust_value(CamAutParShadow&, Slot);
 /// Does so for the limits that the user has given to states.
 void distrust_limits(CamAutParShadow&);
+void distrust_states(CamAutParShadow&);
 void distrust_all(CamAutParShadow&);
 
 } // namespace motion_library

@@ -109,7 +109,7 @@ Step take_command_answer(BlockCall<Block>& call)
     McObj& slave = call.object();
     switch (call.take_answer()) {
     case ListAnswer::pending: return Step::wait;
-    case ListAnswer::error: slave.endedClaim = call.block.StartToken; return call.fail(error::drive_error);
+    case ListAnswer::error: end_claim(slave, call.block.StartToken); return call.fail(error::drive_error);
     case ListAnswer::refused: return call.aborted();
     default: break;
     }

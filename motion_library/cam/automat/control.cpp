@@ -156,7 +156,10 @@ Step send_part(Call& call, Block& block)
     AutomatList automat(list, call.axis(), Entering::everything);
     automat.release_left_lock();
     const bool changes_data = has_own_data(call.object());
-    if (is_common && !changes_data && call.object().autParFbId != 0)
+    const bool follows_coupling = is_common && is_left_by_coupling(call.object());
+    const bool follows_parts =
+        is_common && !changes_data && !follows_coupling && call.object().autParFbId != 0;
+    if (follows_coupling)
         automat.reset_for_data_of_user(); // a coupling leaves more than the data replace
     DataWriter writer(automat, master, is_active(block));
     if (is_common)
@@ -167,6 +170,9 @@ Step send_part(Call& call, Block& block)
         return call.fail(error::input_parameter_invalid);
     return send_data(call, list, data_answer, changes_data, [&] {
         const CamAutCommon_typ& common = block.Data.Common;
+        // A reset of an earlier writer may have reached the shadows but never the drive.
+        if (follows_parts)
+            distrust_states(call.object().automat);
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;

@@ -33,6 +33,11 @@ bool has_user_data(const McObj& slave)
     return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
 }
 
+bool is_left_by_coupling(const McObj& slave)
+{
+    return !has_user_data(slave) && slave.autParFbId != fb_id::MC_KQ_ResetAutPar;
+}
+
 uint16_t take_common_part(CamAutCommon_typ& common, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master)
 {
     if (const uint16_t error = choose_master(common.Master, common.MasterParID, slave, master))

@@ -134,6 +134,28 @@ TEST_F(OwnAutomatOverNetwork, OneBlockWritesStartsAndHalts)
     EXPECT_TRUE(control.Valid) << control.ErrorID;
 }
 
+TEST_F(OwnAutomat, ControlLeavesAStateThatItSkipsAsAnotherBlockHasWrittenIt)
+{
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(execute(MC_KQ_InitAutState_typ{.Master = master,
+                                             .Slave = slave,
+                                             .StateIndex = 2,
+                                             .CamDataIndex = cam_index::line,
+                                             .MasterFactor = 1000,
+                                             .SlaveFactor = 3000}),
+              0);
+    data.State[2].Skip = 1;
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    pulse(control.Start);
+    plc.cycles(30);
+    control.Signal2 = true;
+    plc.cycles(20);
+    move_to(master, 2100);
+    EXPECT_EQ(slave.position(), 2000 + 3000);
+}
+
 TEST_F(OwnAutomat, ControlLetsItsSlaveWaitForAMasterThatRunsBackAlsoBehindACam)
 {
     ASSERT_EQ(download_cam(plc, *slave.axis, 9, line_cam(1000, 1000), true), 0);
