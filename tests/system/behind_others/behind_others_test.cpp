@@ -68,7 +68,8 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
         for (int other = 0; other < others && !HasFailure(); ++other) {
             story =
                 do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
-            const bool in_company = dice.one_in(4);
+            // The inputs of this one change all the time, so it matters when its axis sets off.
+            const bool in_company = dice.one_in(4) && block != "MC_KQ_OffsetVelocity";
             const Course behind = workshop.run(block, inputs, {.in_company = in_company});
             if (alone.lacks_room() || behind.lacks_room())
                 break;

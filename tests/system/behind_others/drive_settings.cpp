@@ -34,19 +34,28 @@ constexpr Range shared_by_many[] = {
     {parid::automat_event_parid1, parid::automat_event_parid4},
 };
 
-/// A movement that starts at a speed brings that along, and one at the present speed needs no ramp either. The settings only have to
-/// be low enough then.
+/// A movement that starts at a speed sets that, and one at the present speed needs no ramp either. The settings only have to be low
+/// enough then.
 constexpr struct
 {
-    uint16_t start;
+    uint16_t start, speed;
     Range limits;
 } starts_at_speed[] = {
-    {parid::start_positive_move, {parid::move_speed_positive, parid::move_speed_negative}},
-    {parid::start_negative_move, {parid::move_speed_positive, parid::move_speed_negative}},
+    {parid::start_positive_move,
+     parid::move_speed_positive,
+     {parid::move_speed_positive, parid::move_speed_negative}},
+    {parid::start_negative_move,
+     parid::move_speed_negative,
+     {parid::move_speed_positive, parid::move_speed_negative}},
     {parid::basis_movements_start_current_speed,
+     0,
      {parid::move_speed_positive, parid::move_deceleration_negative}},
-    {parid::vax_start_positive_move, {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
-    {parid::vax_start_negative_move, {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
+    {parid::vax_start_positive_move,
+     parid::vax_move_speed_positive,
+     {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
+    {parid::vax_start_negative_move,
+     parid::vax_move_speed_negative,
+     {parid::vax_move_speed_positive, parid::vax_move_speed_negative}},
 };
 
 } // namespace
@@ -62,12 +71,15 @@ DriveSettings::written_by(const std::string& writer,
         if (!request.write || std::ranges::any_of(shared_by_many, has_it))
             continue;
         values_[request.par_id] = request.value<uint32_t>();
+        for (const auto& [start, speed, limits] : starts_at_speed)
+            if (request.par_id == start)
+                values_[speed] = request.value<uint32_t>();
         own.insert(request.par_id);
     }
     std::map<uint16_t, uint32_t> settings;
     for (const uint16_t par_id : own)
         settings[par_id] = values_[par_id];
-    for (const auto& [start, limits] : starts_at_speed)
+    for (const auto& [start, speed, limits] : starts_at_speed)
         if (own.contains(start))
             std::erase_if(settings, [&](const auto& setting) { return limits.contains(setting.first); });
     return settings;

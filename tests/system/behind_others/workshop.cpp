@@ -177,17 +177,20 @@ void Workshop::show_event()
 
 std::string Workshop::any_block(Dice& dice, bool comparable)
 {
-    // `MC_CamOut` takes the speed of a moment. What others have done matters to the rest: `MC_Phasing` keeps its phase for good.
-    constexpr const char* not_comparable[] = {"MC_CamOut", "MC_KQ_AutCommand", "MC_KQ_ParTrace",
-                                              "MC_Phasing"};
+    // `MC_Phasing` keeps its phase for good, and takes minutes to change it in other units. `trigger_` has the hardware inputs.
+    constexpr const char* never[] = {"MC_Phasing", "MC_KQ_SetHardwareInputs"};
+    // `MC_CamOut` takes the speed of a moment, and what others have done matters to the rest.
+    constexpr const char* not_comparable[] = {"MC_CamOut", "MC_KQ_AutCommand", "MC_KQ_ParTrace"};
+    const auto is_in = [](const auto& names, const OperatedBlock& block) {
+        return std::ranges::find(names, block.name) != std::end(names);
+    };
     const bool on_bus = machine_.watched_slave.drive == Drive::on_bus; // such a drive only plays events
     dice_ = Dice(seed_);
     std::vector<OperatedBlock> blocks = all_blocks({plc_, dice_, usual_.master, usual_.slave});
-    if (comparable)
-        std::erase_if(blocks, [&](const OperatedBlock& block) {
-            return std::ranges::find(not_comparable, block.name) != std::end(not_comparable) ||
-                   (on_bus && block.name.starts_with("MC_KQ_EventMove"));
-        });
+    std::erase_if(blocks, [&](const OperatedBlock& block) {
+        return is_in(never, block) || (comparable && (is_in(not_comparable, block) ||
+                                                      (on_bus && block.name.starts_with("MC_KQ_EventMove"))));
+    });
     return blocks[dice.below(static_cast<int>(blocks.size()))].name;
 }
 
@@ -488,7 +491,7 @@ std::string Workshop::lose_drive(int seed)
 
 void Workshop::stop(MachineAxis& axis)
 {
-    axis.stop.Deceleration = machine_.pace.ramp();
+    axis.stop.Deceleration = 0; // the axis may have other units
     bool stopped = false;
     for (int tries = 0; tries < 20 && !stopped && axis.axis->plcopen_state != plcopen_state::disabled;
          ++tries) {
