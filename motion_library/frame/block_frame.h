@@ -314,7 +314,7 @@ public:
         if (kept.Token == 0 || !owns_axis())
             return;
         object().holderCalled = p_nc_list->cycle_time_stamp;
-        object().attendedToken = kept.Token;
+        object().attendedTokens[commands() ? 0 : 1] = kept.Token;
     }
 
     bool confirm(const AxisLock&, uint16_t state)

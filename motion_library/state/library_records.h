@@ -205,7 +205,7 @@ struct McObj
     uint8_t errorStopInDoubt;  ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on
     uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
-    uint8_t attendedToken;     ///< of a command that needs its block, else 0; see `attend`
+    uint8_t attendedTokens[2]; ///< of a command and of a claim that need their blocks, else 0; see `attend`
     uint8_t haltKey;           ///< of the list lock, when the begin hook halts the axis of such a block
     uint32_t
         holderCalled; ///< µs, when the `MC_Stop` or the attending block that has the axis was last called

@@ -113,11 +113,33 @@ TEST_F(JogTest, HaltsWhenItIsNoLongerCalled)
     limited.LastPosition = 1'000'000;
     leave(limited);
 
-    auto once = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    auto once = jog_block<MC_KQ_JogVelocity_typ>(axis); // a tap on the button; the block keeps the list lock
     once.JogPositive = true;
     plc.in_cycle(2, [&] { plc.call(once); });
     ASSERT_TRUE(reaches_speed(500));
-    plc.run(6s); // its list keeps the others waiting for 5 s
+    plc.run(1200ms);
+    EXPECT_EQ(axis.status.speed, 0);
+    plc.run(1500ms);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+}
+
+/// The second one has claimed the axis for a moment.
+TEST_F(JogTest, HaltsWhenItIsNoLongerCalledAlsoBehindAnotherOneThatHasBeenRefused)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    const int program = plc.program(2, [&] { plc.call(jog); });
+    jog.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    plc.end_program(program);
+
+    auto refused = jog_block<MC_KQ_JogLimitPosition_typ>(axis);
+    refused.LastPosition = 1e9F;
+    refused.JogPositive = true;
+    use(refused);
+    EXPECT_TRUE(plc.run_until([&] { return refused.Error; }, 100ms));
+    EXPECT_EQ(refused.ErrorID, 29217);
+    EXPECT_NEAR(axis.status.speed, 500, 1);
+    plc.run(1500ms);
     EXPECT_EQ(axis.status.speed, 0);
 }
 

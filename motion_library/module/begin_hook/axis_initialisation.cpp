@@ -252,10 +252,15 @@ void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
     }
 }
 
+bool is_attended(const McObj& object)
+{
+    return object.attendedTokens[0] != 0 || object.attendedTokens[1] != 0;
+}
+
 /// Looks after the commands whose blocks may be gone.
 void follow_left_command(McObj& object)
 {
-    if (object.attendedToken != 0)
+    if (is_attended(object))
         halt_unattended_axis(object);
     if (object.commandFailed != 0)
         setAxisStateAfterUpdateError(object);
@@ -283,7 +288,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (has_open_claim(object))
         confirm_for_left_block(object);
     end_left_movement(object, axis);
-    if (object.commandFailed != 0 || object.attendedToken != 0) // neighbours: one comparison
+    if (object.commandFailed != 0 || is_attended(object)) // neighbours: one comparison
         follow_left_command(object);
 }
 

@@ -65,26 +65,44 @@ void end_unwatched_command(McObj& object)
     seize_axis(object, 0);
 }
 
+bool needs_its_block(const McObj& object)
+{
+    return object.cmdCounter != 0 && std::ranges::count(object.attendedTokens, object.cmdCounter) != 0;
+}
+
 /// Returns whether the axis carries out a command that needs its block, and nobody calls that any more.
 bool runs_unattended(const McObj& object)
 {
-    return object.attendedToken == object.cmdCounter && object.axisState >= state_discrete_motion &&
-           axis_of(object).movement.subject != movement::none &&
+    const uint16_t subject = axis_of(object).movement.subject;
+    return needs_its_block(object) && object.axisState >= state_discrete_motion &&
+           subject != movement::none && subject != ncMOVE_STOP &&
            has_passed(object.holderCalled, longest_pause);
 }
 
-/// A halt that the drive has not taken is tried again, or followed by a stop. Returns false while there is no answer.
-bool take_halt_answer(McObj& object, DRX40AXIS_typ& axis)
+/// Stops the axis for the block that is gone, and goes on looking after it: the drive may refuse the stop. Returns false when the
+/// manager has not accepted it.
+bool stop_left_axis(const AxisLock& lock, McObj& object, const DriveStop& stop)
+{
+    if (!stop_axis(axis_of(object), stop, fb_id::MC_InitFunction))
+        return false;
+    replace_left_command(lock, object, fb_id::MC_Halt, state_discrete_by_drive);
+    object.attendedTokens[0] = object.cmdCounter;
+    return true;
+}
+
+/// A halt that the drive has refused is followed by a stop. The block loses the axis, also when it has been called again meanwhile.
+/// Returns false while there is no answer.
+bool take_halt_answer(McObj& object, const DRX40AXIS_typ& axis)
 {
     const ListAnswer answer = list_answer(&axis);
     const AxisLock lock(&axis);
     if (answer == ListAnswer::pending || !lock)
         return false;
     if (answer == ListAnswer::error) {
-        const std::optional<DriveStop> stop = stop_for_refused_halt(axis);
-        return !stop || stop_axis(axis, *stop, fb_id::MC_InitFunction);
+        if (const std::optional<DriveStop> stop = stop_for_refused_halt(axis))
+            return stop_left_axis(lock, object, *stop);
     }
-    if (answer == ListAnswer::done && runs_unattended(object))
+    if (answer != ListAnswer::refused && needs_its_block(object))
         replace_left_command(lock, object, fb_id::MC_Halt, state_discrete_by_drive);
     return true;
 }
@@ -203,18 +221,24 @@ void halt_unattended_axis(McObj& object)
         if (take_halt_answer(object, axis))
             unlockMcObjParArray(&axis, object.haltKey);
     } else if (runs_unattended(object)) {
-        ParameterList list(&axis, object.haltKey, Line::movements);
-        if (!list)
-            return;
         float deceleration =
             object.lastSpeed < 0 ? object.shadow.shadowDecelNeg : object.shadow.shadowDecelPos;
         CopyDecelLimit(&axis, deceleration);
-        list.set(par_id(object, Slot::halt), deceleration);
-        list.send(ListKind::movement_no_shadows, fb_id::MC_InitFunction);
+        ParameterList list(&axis, object.haltKey, Line::movements);
+        if (list) {
+            list.set(par_id(object, Slot::halt), deceleration);
+            list.send(ListKind::movement_no_shadows, fb_id::MC_InitFunction);
+        } else if (is_left(object.parArrayLock, longest_pause)) {
+            // By the block itself, as after a single call. A stop ends no other command, since none can be on its way.
+            if (const AxisLock lock(&axis); lock)
+                stop_left_axis(lock, object, {.deceleration = deceleration});
+        }
     } else {
         unlockMcObjParArray(&axis, object.haltKey); // its place in line
-        if (object.attendedToken != object.cmdCounter && object.attendedToken != object.moveCounter)
-            object.attendedToken = 0;
+        for (uint8_t& token : object.attendedTokens) {
+            if (token != object.cmdCounter && token != object.moveCounter)
+                token = 0;
+        }
     }
 }
 

@@ -123,7 +123,17 @@ TEST_F(RunningDrive, IsStoppedWhenItRefusesAHalt)
     drive.refuse(parid::halt_with_deceleration, 1009, 0, 1);
     jog.JogPositive = false;
     EXPECT_TRUE(plc.run_until([&] { return jog.Error && !moves(axis); }, 1s)) << jog.ErrorID;
-    plc.end_program(program);
+
+    jog.Enable = false;
+    plc.run(50ms);
+    jog.Enable = jog.JogPositive = true;
+    ASSERT_TRUE(plc.run_until([&] { return jog.Jogging && moves(axis); }, 1s)) << jog.ErrorID;
+    drive.refuse(parid::halt_with_deceleration, 1009);
+    drive.refuse(parid::stop_with_deceleration, 1065, 0, 1);
+    plc.end_program(program); // nobody sees the button any more
+    plc.run(2500ms);
+    EXPECT_FALSE(moves(axis));
+    EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill);
 }
 
 /// The manager has given the start up by then, and the block shows its error. At first another movement runs.

@@ -261,6 +261,25 @@ TEST(CyclicMoves, AxisHaltsWhenNobodyGivesItsSpeedAnyMore)
     }
 }
 
+/// It comes back while the halt is on its way.
+TEST(CyclicMoves, ABlockThatIsCalledAgainTooLateHasLostItsAxis)
+{
+    Fed machine;
+    for (bench::Usec pause = 995ms; pause < 1010ms; pause += 1ms) {
+        MC_KQ_MoveCyclicVelocity_typ block{.Axis = machine.axis, .Velocity = 500};
+        int program = machine.use(block);
+        machine.enable(block);
+        machine.plc.end_program(program);
+        machine.plc.run(pause);
+        program = machine.use(block);
+        machine.plc.run(100ms);
+        EXPECT_EQ(block.Active, machine.axis.speed() != 0) << "after " << pause.count() << " us";
+        EXPECT_NE(block.Active, block.CommandAborted);
+        machine.disable(block);
+        machine.plc.end_program(program);
+    }
+}
+
 TEST(CyclicMoves, ValuesOfTheDriveServeAsSetValueOrAreAdded)
 {
     Fed machine;
