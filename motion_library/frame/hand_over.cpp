@@ -1,5 +1,7 @@
 #include "frame/hand_over.h"
 
+#include "state/library_state.h"
+
 #include "publish.h"
 
 #include <atomic>
@@ -58,6 +60,7 @@ void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state, u
         object.lastServed = moment;
     const bool commands = is_commanded(object, fb_id, token);
     token = new_token(object);
+    object.claimedAt = p_nc_list->cycle_time_stamp;
     object.endedClaim = 0;
     object.moveFbId = fb_id;
     object.moveCounter = token;

@@ -201,6 +201,7 @@ struct McObj
     uint16_t moveFbId; ///< block whose command the manager accepted last, and its token
     uint8_t moveCounter;
     uint8_t endedClaim;        ///< token of a block that has ended before it got the axis, else 0
+    uint32_t claimedAt;        ///< µs
     uint16_t axisStateRequest; ///< the state that a block has set last
     uint8_t errorStopInDoubt;  ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on

@@ -177,6 +177,27 @@ TEST_F(JogTest, FollowsItsButtonsAfterAnotherCommandHasBeenRefused)
     EXPECT_TRUE(reaches_speed(-500));
 }
 
+/// As when its program has left a step of its sequence. Its list keeps the others waiting for 5 s.
+TEST_F(JogTest, FollowsItsButtonsAfterAnotherCommandHasBeenGivenUp)
+{
+    auto jog = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    use(jog);
+    for (const float target : {1e9F, 5000.0F}) { // the drive refuses the first one
+        jog.JogPositive = true;
+        ASSERT_TRUE(reaches_speed(500));
+        MC_MoveAbsolute_typ left = move;
+        left.Position = target;
+        left.Execute = true;
+        plc.in_cycle(2, [&] { plc.call(left); });
+        std::swap(jog.JogPositive, jog.JogNegative);
+        plc.run(6s);
+        EXPECT_NEAR(axis.status.speed, target == 1e9F ? -500 : 0, 0.1);
+        EXPECT_EQ(jog.CommandAborted, target != 1e9F);
+        jog.JogPositive = jog.JogNegative = false;
+        plc.run(1s);
+    }
+}
+
 /// The speed changes again while the jog waits for its turn, and once more while its list is on its way.
 TEST_F(JogTest, RunsAtTheSpeedThatWasGivenLast)
 {
