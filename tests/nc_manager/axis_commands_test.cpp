@@ -283,7 +283,7 @@ TEST_F(AxisCommands, AStopIsSentUntilTheDriveAnswers)
     drive.status_word |= drive_status::MOVING;
     drive.silent = true;
     ASSERT_EQ(drive.act(ncMOVE, ncSTOP), action_status::accepted);
-    drive.cycle(3 * drive.node.cyclic_timeout_cycles);
+    drive.cycle(300 * drive.node.cyclic_timeout_cycles); // the requests are numbered with one byte
     uint32_t value = 0;
     axis.service.par_id = parid::general_status;
     axis.service.data_address = &value;

@@ -60,7 +60,10 @@ Failed cyc_par_requ(drive_node& node, nc_err_rec& error, request_type type, uint
     cyc_par_chan& request = slot.output.request;
     request.par_id = slot.par_id;
     request.command = type + slot.command_base;
-    publish(request.sequence, request.sequence + 1); // the drive takes the request when this byte changes
+    uint8_t sequence = request.sequence + 1;
+    if (sequence == slot.input.response.sequence)
+        ++sequence; // the numbers have come round in a long silence: the old answer would be taken for that to the new request
+    publish(request.sequence, sequence); // the drive takes the request when this byte changes
     slot.busy = 1;
     slot.trace_value = value;
     slot.start_cycle = manager_of(node).cycle_counter;
