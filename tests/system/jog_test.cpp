@@ -113,6 +113,18 @@ TEST_F(JogTest, HaltsWhenItIsNoLongerCalled)
     limited.LastPosition = 1'000'000;
     leave(limited);
 
+    auto braking = jog_block<MC_KQ_JogVelocity_typ>(axis);
+    braking.Deceleration = 1000;
+    const int program = plc.program(2, [&] { plc.call(braking); });
+    braking.JogPositive = true;
+    ASSERT_TRUE(reaches_speed(500));
+    braking.JogPositive = false;
+    plc.run(100ms);
+    plc.end_program(program);
+    plc.run(2500ms);
+    EXPECT_EQ(axis.status.speed, 0);
+    EXPECT_EQ(state(), plcopen_state::standstill);
+
     auto once = jog_block<MC_KQ_JogVelocity_typ>(axis); // a tap on the button; the block keeps the list lock
     once.JogPositive = true;
     plc.in_cycle(2, [&] { plc.call(once); });

@@ -221,7 +221,7 @@ void follow_test_tool(McObj& object, const DRX40AXIS_typ& axis)
 }
 
 /// Returns whether the axis has a movement that comes to an end, or a set-up that has ended. A movement at a speed goes on, also
-/// when that is 0.
+/// when that is 0, unless it needs a block that is gone.
 bool has_movement_with_end(const McObj& object, const DRX40AXIS_typ& axis)
 {
     switch (object.axisState) {
@@ -231,7 +231,8 @@ bool has_movement_with_end(const McObj& object, const DRX40AXIS_typ& axis)
     case state_homing_by_drive:
         return axis.setup.kind == 0 && axis.setup.active == 0 &&
                (object.setupLock.count == 0 || is_left(object.setupLock, longest_pause));
-    case state_continuous_motion: return object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop;
+    case state_continuous_motion:
+        return object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop || is_unattended(object);
     default: return false;
     }
 }

@@ -70,15 +70,6 @@ bool needs_its_block(const McObj& object)
     return object.cmdCounter != 0 && std::ranges::count(object.attendedTokens, object.cmdCounter) != 0;
 }
 
-/// Returns whether the axis carries out a command that needs its block, and nobody calls that any more.
-bool runs_unattended(const McObj& object)
-{
-    const uint16_t subject = axis_of(object).movement.subject;
-    return needs_its_block(object) && object.axisState >= state_discrete_motion &&
-           subject != movement::none && subject != ncMOVE_STOP &&
-           has_passed(object.holderCalled, longest_pause);
-}
-
 /// Stops the axis for the block that is gone, and goes on looking after it: the drive may refuse the stop. Returns false when the
 /// manager has not accepted it.
 bool stop_left_axis(const AxisLock& lock, McObj& object, const DriveStop& stop)
@@ -166,6 +157,12 @@ void setAxisState(McObj& object)
     }
 }
 
+bool is_unattended(const McObj& object)
+{
+    return needs_its_block(object) && object.axisState >= state_discrete_motion &&
+           has_passed(object.holderCalled, longest_pause);
+}
+
 void follow_open_claim(McObj& object)
 {
     const uint8_t token = object.moveCounter;
@@ -220,10 +217,11 @@ void setAxisStateAfterUpdateError(McObj& object)
 void halt_unattended_axis(McObj& object)
 {
     DRX40AXIS_typ& axis = axis_of(object);
+    const bool runs = axis.movement.subject != movement::none && axis.movement.subject != ncMOVE_STOP;
     if (holds(object.parArrayLock, object.haltKey)) {
         if (take_halt_answer(object, axis))
             unlockMcObjParArray(&axis, object.haltKey);
-    } else if (runs_unattended(object)) {
+    } else if (runs && is_unattended(object)) {
         float deceleration =
             object.lastSpeed < 0 ? object.shadow.shadowDecelNeg : object.shadow.shadowDecelPos;
         CopyDecelLimit(&axis, deceleration);

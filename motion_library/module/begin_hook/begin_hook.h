@@ -55,6 +55,8 @@ void setAxisState(McObj&);
 void follow_open_claim(McObj&);
 /// Sets the PLCopen state after the new command of a moving block has failed.
 void setAxisStateAfterUpdateError(McObj&);
+/// Returns whether the command of the axis needs its block, and nobody calls that any more; see `attend`.
+bool is_unattended(const McObj&);
 /// Halts an axis whose command needs its block when that is no longer called; see `attend`.
 void halt_unattended_axis(McObj&);
 
