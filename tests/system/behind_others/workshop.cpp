@@ -85,6 +85,7 @@ public:
         : master_(master), slave_(slave), first_(first)
     {}
 
+    void skip() { start_ = here(); }
     void look()
     {
         if (ways.empty() && first_.speed() == speed_)
@@ -269,7 +270,9 @@ std::vector<Ways> Workshop::play(const Scene& scene, Course& course)
     Recorder recorder(machine_.master, machine_.slave, scene.first);
     const auto cycle = [&](int time) {
         plc_.cycles(1);
-        if (!catches_up || time >= first_movement)
+        if (catches_up && time < first_movement)
+            recorder.skip(); // it may do so either way round
+        else
             recorder.look();
         Outputs shown = scene.block.shown;
         shown.state = 0;
