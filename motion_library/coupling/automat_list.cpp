@@ -1,5 +1,7 @@
 #include "coupling/automat_list.h"
 
+#include "frame/axis_rest.h"
+
 #include <cmath>
 #include <utility>
 
@@ -192,25 +194,36 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
     MovementShadows& shadow = object_.shadow;
     const float speed = shadow.shadowSpeedPos, acceleration = shadow.shadowAccelPos;
     const axis_basis_move& limits = slave_.basis_move;
-    // A virtual axis has no limits but the speed and the acceleration of its last movement, so these are its own for a moment.
-    const bool needs_limits =
-        !is_real(slave_) && (speed != limits.speed_pos || acceleration != limits.accel_pos);
     const auto set_movement = [&](float new_speed, float new_acceleration) {
         list_.set_always(par_id(object_, Slot::speed_pos), new_speed, shadow.shadowSpeedPos);
         list_.set_always(par_id(object_, Slot::accel_pos), new_acceleration, shadow.shadowAccelPos);
     };
-    if (needs_limits)
+    // A virtual axis has no limits but the speed and the acceleration of its last movement. They can be others for a moment, unless a
+    // movement may begin with them just then, or nobody knows them.
+    const bool has_limits =
+        is_real(slave_) || (speed == limits.speed_pos && acceleration == limits.accel_pos);
+    const bool may_change =
+        std::isfinite(speed) && std::isfinite(acceleration) && !event_move_commands(object_);
+    if (!has_limits && may_change)
         set_movement(limits.speed_pos, limits.accel_pos);
     reset_common();
+    const auto reset_one = [&](uint8_t index) {
+        reset_state(index);
+        if (!has_limits && !may_change && index != 0)
+            state(index)
+                .set(aut::max_slave_speed, limits.speed_pos, Entering::everything)
+                .set(aut::max_acceleration_1, limits.accel_pos, Entering::everything)
+                .set(aut::max_acceleration_2, limits.accel_pos, Entering::everything);
+    };
     for (uint8_t index = 0; index < states; ++index)
-        reset_state(index);
+        reset_one(index);
     for (const uint8_t index : further_states)
-        reset_state(index);
+        reset_one(index);
     if (function_mode != 0)
         set_function_mode(function_mode);
-    if (needs_limits && std::isfinite(speed) && std::isfinite(acceleration))
-        set_movement(speed, acceleration); // an event move may still wait for its event
-    return *this;
+    if (!has_limits && may_change)
+        set_movement(speed, acceleration);
+    return state(0);
 }
 
 AutomatList& AutomatList::reset_for_data_of_user()

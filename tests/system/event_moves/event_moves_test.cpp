@@ -2,8 +2,10 @@
 
 #include "triggered_axes.h"
 
+#include "automat_data.h"
 #include "cam_in_out.h"
 #include "event_moves.h"
+#include "extended_cam_in.h"
 #include "parameter_ids.h"
 #include "parameter_lists.h"
 
@@ -220,6 +222,68 @@ TEST(EventMoves, AComparatorOfOnesOwnStartsAMoveAtAnotherAxisPosition)
     machine.move_to(machine.master, 2001);
     ASSERT_TRUE(machine.done(block)) << block.ErrorID;
     EXPECT_EQ(machine.axis.position(), 300);
+}
+
+/// Writes the automat of an axis from the moment on when another axis is so many units from where the event comes. At its limits the
+/// axis would reach 2200 units/s on its way.
+template <class Block>
+void expect_slow_move_beside(const Block& inputs, bool Block::*trigger, bool is_virtual, int32_t before_event)
+{
+    SCOPED_TRACE(testing::Message() << Block::exported_name << ", virtual " << is_virtual << ", "
+                                    << before_event);
+    constexpr int32_t place = 1000;
+    Armed machine;
+    MachineAxis& mover = is_virtual ? machine.master : machine.axis;
+    MachineAxis& other = is_virtual ? machine.axis : machine.master;
+    machine.write<uint16_t>(parid::function_block_create, 6656);
+    machine.write<uint16_t>(6656,
+                            is_virtual ? parid::position_controller_input_set_position : parid::vax_position);
+    machine.write(6664, static_cast<float>(place));
+    machine.write<uint16_t>(6688, 4);
+    MC_KQ_EventMoveAdditive_typ move{
+        .EventInput = {.SourceParID = 6696}, .Distance = 50, .Mode = event_move_mode::once};
+    machine.add(move, mover);
+    move.Velocity = 500;
+    move.Acceleration = move.Deceleration = 5000;
+    machine.arm(move);
+
+    CamAutData_typ data = {.Common = {.Master = other, .MaxMasterSpeed = 1000}};
+    Block writer = inputs;
+    writer.Slave = mover;
+    if constexpr (requires { writer.AutData; })
+        writer.AutData = &data;
+    else
+        writer.Master = other;
+    machine.use(writer);
+    machine.run_at(other, 1000);
+    ASSERT_TRUE(machine.until([&] { return other.position() >= place - before_event; }));
+    writer.*trigger = true;
+    float highest = 0;
+    const auto arrives = [&] {
+        highest = std::max(highest, mover.speed());
+        return move.Done;
+    };
+    EXPECT_TRUE(machine.until(arrives, std::chrono::seconds(1))) << move.ErrorID;
+    EXPECT_LE(highest, 501);
+    EXPECT_EQ(mover.position(), 50);
+}
+
+TEST(EventMoves, AMoveStaysAsItIsWhileTheAutomatOfItsAxisIsWritten)
+{
+    for (const bool is_virtual : {false, true}) {
+        for (const int32_t before_event : {0, 5, 15, 60}) {
+            expect_slow_move_beside<MC_KQ_InitAutData_typ>(
+                {.StateSelect = automat_select::all, .EventSelect = automat_select::all},
+                &MC_KQ_InitAutData_typ::Execute, is_virtual, before_event);
+            expect_slow_move_beside<MC_KQ_CamIn_typ>({.CamTableID = cam_table_id::line,
+                                                      .MasterFactor = 1000,
+                                                      .SlaveFactor = 1000,
+                                                      .LeadInMasterFactor = 1,
+                                                      .LeadOutMasterFactor = 1,
+                                                      .MaxMasterSpeed = 1000},
+                                                     &MC_KQ_CamIn_typ::Enable, is_virtual, before_event);
+        }
+    }
 }
 
 TEST(EventMoves, AxisRunsAtItsSpeedFromTheEventOn)
