@@ -149,6 +149,19 @@ inline bool is_unserved(bool input, uint8_t latch) { return waits(latch) || (inp
 
 } // namespace edge
 
+/// Notes the inputs that start the movement of a block whose `Enable` does not. A new edge takes the place of one that still waits, and
+/// has not seen the stops that came before it.
+template <class Block>
+void note_start(Block& block, bool start, bool restart)
+{
+    auto& kept = kept_of(block);
+    const bool waited = edge::waits(kept.StartLatch) || edge::waits(kept.RestartLatch);
+    const bool starts = edge::note(kept.StartLatch, start);
+    const bool restarts = edge::note(kept.RestartLatch, restart);
+    if (waited && (starts || restarts))
+        forget_stops(block);
+}
+
 /// Returns whether the input that starts the block's movement is set, or has been and is not served yet.
 template <class Block>
 constexpr bool wants_to_move(const Block& block)

@@ -93,6 +93,8 @@ inline void BlockCall<Block>::end_call()
         end();
     if (HasExecute<Block> ? !block.Busy && !edge_waits() : !wants_to_move(block))
         forget_stops(block);
+    else if constexpr (requires { kept.RestartLatch; })
+        mark_trigger(); // such a block takes an input that is still set for a new edge when it begins
 }
 
 template <class Block>

@@ -268,6 +268,7 @@ void MC_KQ_AutCommand(MC_KQ_AutCommand_typ* block)
         return;
     }
     edge::note_request(block->LockLatch, block->SetLock, block->LockDone);
+    note_start(*block, block->Start, block->Restart);
     for_each_command(*block, edge::note);
     run_block(*block, automat::run_rules<MC_KQ_AutCommand_typ>(fb_id::MC_KQ_AutCommand), automat::step,
               block->AutStatus3, block->AutStatus1, block->LockDone, block->InCam, block->InCompensation);

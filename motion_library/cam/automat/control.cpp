@@ -37,9 +37,8 @@ float deceleration_of(const Block& block)
 
 void note_inputs(Block& block)
 {
-    edge::note(block.StartLatch, block.Start);
+    note_start(block, block.Start, block.Restart);
     edge::note(block.StopLatch, block.Stop);
-    edge::note(block.RestartLatch, block.Restart);
     if (edge::note(block.InitLatch, block.InitAutData))
         block.DataInitialized = false;
     const auto signals =

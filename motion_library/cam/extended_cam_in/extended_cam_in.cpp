@@ -177,8 +177,7 @@ struct ExtendedCamIn : CouplingHooks<Block>
         const bool start_waited = edge::waits(kept.StartLatch) || edge::waits(kept.RestartLatch);
         if (edge::note(kept.EndLatch, block.EndCoupling && block.Active) && start_waited)
             call_off_start(block);
-        edge::note(kept.StartLatch, block.StartCoupling && block.Active);
-        edge::note(kept.RestartLatch, block.RestartCoupling && block.Active);
+        note_start(block, block.StartCoupling && block.Active, block.RestartCoupling && block.Active);
     }
 
     static float max_master_speed(const Block& block) { return block.Internal.MasterSpeed; }

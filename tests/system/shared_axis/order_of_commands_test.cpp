@@ -16,6 +16,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 
 using namespace std::chrono_literals;
 
@@ -333,6 +334,94 @@ TEST(CommandsOfOneAxis, BlocksThatOnlyWaitForTheDriveDoNotMixUpTheCommandsOfOthe
     command_beside(MC_KQ_AutCommand_typ{});
     command_beside(MC_KQ_AutControl_typ{});
     command_beside(MC_KQ_CamIn_typ{.Master = machine.slave, .CamTableID = 1});
+}
+
+/// Their `Enable` does not start them, and their buttons are pressed at any moment.
+class ButtonsOfTheAutomat : public SharedAxis
+{
+public:
+    template <class Check>
+    void for_each_block(Check check)
+    {
+        const auto named = [&](auto block, auto button, auto ready) {
+            SCOPED_TRACE(block.exported_name);
+            block.Slave = slave;
+            check(block, block.*button, block.*ready);
+        };
+        named(MC_KQ_AutCommand_typ{}, &MC_KQ_AutCommand_typ::Start, &MC_KQ_AutCommand_typ::Valid);
+        named(MC_KQ_AutControl_typ{}, &MC_KQ_AutControl_typ::Start, &MC_KQ_AutControl_typ::Valid);
+        named(MC_KQ_CamIn_typ{.Master = master,
+                              .CamTableID = 1,
+                              .MasterFactor = 1,
+                              .SlaveFactor = 1,
+                              .LeadInMasterFactor = 1,
+                              .LeadOutMasterFactor = 1,
+                              .MaxMasterSpeed = 2000},
+              &MC_KQ_CamIn_typ::StartCoupling, &MC_KQ_CamIn_typ::Active);
+    }
+    bool is_coupled() { return state_of(slave) == plcopen_state::synchronized_motion; }
+};
+
+TEST(CommandsOfOneAxis, AButtonThatIsStillHeldDoesNotStartTheAutomatBehindAStop)
+{
+    ButtonsOfTheAutomat machine;
+    machine.for_each_block([&](auto& block, bool& button, bool& ready) {
+        const int program = machine.use(block, 4);
+        button = block.Enable = true;
+        ASSERT_TRUE(machine.until([&] { return ready && machine.is_coupled(); }, 5s)) << block.ErrorID;
+        block.Enable = false;
+        ASSERT_TRUE(machine.until([&] { return !block.Busy && !machine.is_coupled(); }, 5s));
+
+        block.Enable = true;
+        ASSERT_TRUE(machine.until([&] { return block.Busy; }));
+        machine.stop(machine.slave); // before the next call
+        machine.plc.run(2s);
+        EXPECT_FALSE(machine.is_coupled());
+        button = block.Enable = false;
+        machine.plc.run(1s);
+        machine.plc.end_program(program);
+    });
+}
+
+/// The first start waits for a long record of somebody else.
+TEST(CommandsOfOneAxis, AButtonThatIsPressedAgainBehindAStopStartsTheAutomat)
+{
+    ButtonsOfTheAutomat machine;
+    CamAutData_typ data = {.Common = {.Master = machine.master, .MaxMasterSpeed = 2000}};
+    for (CamAutState_typ& state : std::span(data.State).subspan(1))
+        state = {.CamDataIndex = cam_index::line, .MasterFactor = 1, .SlaveFactor = 1};
+    const auto check = [&](auto& block, bool& button, bool& ready) {
+        if constexpr (requires { block.StartCoupling; })
+            return; // its program is gone behind that record
+        for (const bool again : {false, true}) {
+            SCOPED_TRACE(again);
+            MC_KQ_InitAutData_typ record{.Slave = machine.slave,
+                                         .StateSelect = automat_select::all,
+                                         .EventSelect = automat_select::all,
+                                         .Force = 1,
+                                         .AutData = &data};
+            const int program = machine.plc.program(1, [&] {
+                machine.plc.call(record);
+                machine.plc.call(block);
+            });
+            block.Enable = true;
+            ASSERT_TRUE(machine.until([&] { return ready; })) << block.ErrorID;
+            record.Execute = true;
+            machine.plc.cycles(3);
+            machine.pulse(button);
+            machine.stop(machine.slave);
+            if (again)
+                machine.pulse(button);
+            EXPECT_TRUE(record.Busy);
+            ASSERT_TRUE(machine.until([&] { return record.Done; })) << record.ErrorID;
+            machine.plc.cycles(100);
+            EXPECT_EQ(machine.is_coupled(), again) << block.ErrorID;
+            block.Enable = false;
+            machine.plc.cycles(200);
+            machine.plc.end_program(program);
+        }
+    };
+    machine.for_each_block(check);
 }
 
 /// Its block is in a slow task class, and has not seen yet that the drive has carried it out.
