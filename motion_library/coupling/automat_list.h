@@ -147,6 +147,7 @@ public:
     /// Resets the common part, the states 0 to `states` - 1 and the further ones. They take the limits of the axis.
     AutomatList& reset(uint8_t states, uint32_t function_mode = 0,
                        std::span<const uint8_t> further_states = {});
+    AutomatList& set_function_mode(uint32_t bits); ///< see `function_mode`
     /// Resets everything. The movements of a virtual axis leave the limits of the states alone from then on.
     AutomatList& reset_for_data_of_user();
 
@@ -160,7 +161,6 @@ private:
     CamAutStateShadow* shadow_of(CamAutStateShadow*);
     CamAutEventShadow* shadow_of(CamAutEventShadow*);
 
-    AutomatList& set_function_mode(uint32_t bits);
     void enter_held_back(bool state_index, bool event_index);
 
     template <class Value>

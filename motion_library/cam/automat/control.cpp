@@ -154,12 +154,11 @@ Step send_part(Call& call, Block& block)
     const MasterLink master = master_link(block);
     AutomatList automat(list, call.axis(), Entering::everything);
     automat.release_left_lock();
-    const bool changes_data = has_own_data(call.object());
-    const bool follows_coupling = is_common && is_left_by_coupling(call.object());
-    const bool follows_parts =
-        is_common && !changes_data && !follows_coupling && call.object().autParFbId != 0;
-    if (follows_coupling)
-        automat.reset_for_data_of_user(); // a coupling leaves more than the data replace
+    McObj& slave = call.object();
+    const bool is_virtual = !is_real(call.axis());
+    const bool follows_others = is_common && !has_own_data(slave);
+    if (follows_others && !is_active(block) && (is_virtual || slave.automatOfCoupling))
+        automat.set_function_mode(is_virtual ? function_mode::keeps_state_limits : 0);
     DataWriter writer(automat, master, is_active(block));
     if (is_common)
         add_common_part(block, automat, writer);
@@ -167,11 +166,12 @@ Step send_part(Call& call, Block& block)
         add_state(block, automat, writer);
     if (!writer.all_converted())
         return call.fail(error::input_parameter_invalid);
-    return send_data(call, list, data_answer, changes_data, [&] {
+    return send_data(call, list, data_answer, changes_parts(slave), [&] {
         const CamAutCommon_typ& common = block.Data.Common;
-        // A reset of an earlier writer may have reached the shadows but never the drive.
-        if (follows_parts)
-            distrust_states(call.object().automat);
+        // Without a reset: that of an earlier writer may have reached the shadows but never the drive. The states of a virtual
+        // slave have the limits of its last movement.
+        if (follows_others && (is_virtual || slave.autParFbId != 0))
+            distrust_states(slave.automat);
         if (is_common)
             publish(master, writer.start_in_period(common), master.to_speed(common.MaxMasterSpeed));
         block.NextState = is_common ? 0 : block.NextState + 1;

@@ -33,10 +33,7 @@ bool has_user_data(const McObj& slave)
     return std::ranges::find(writers, slave.autParFbId) != std::end(writers);
 }
 
-bool is_left_by_coupling(const McObj& slave)
-{
-    return !has_user_data(slave) && slave.autParFbId != fb_id::MC_KQ_ResetAutPar;
-}
+bool changes_parts(const McObj& slave) { return slave.autParFbId != 0 && has_user_data(slave); }
 
 uint16_t take_common_part(CamAutCommon_typ& common, DRX40AXIS_typ* slave, DRX40AXIS_typ*& master)
 {

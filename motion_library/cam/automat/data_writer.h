@@ -21,8 +21,8 @@ constexpr bool is_coupled_by_block(uint16_t axis_state)
 /// Returns false when a gear, a cam block or a reset has written the automat last, or when a first record is not complete.
 bool has_user_data(const McObj& slave);
 
-/// Returns whether a coupling has written the automat last, or a record that has never become complete.
-bool is_left_by_coupling(const McObj& slave);
+/// Returns whether the automat holds data of the user's, whole or in parts, that a refused list only leaves as they are.
+bool changes_parts(const McObj& slave);
 
 /// Checks the common part of a record that has just been copied, finds its master and raises a short interval to 1. Returns 0 or
 /// an error.

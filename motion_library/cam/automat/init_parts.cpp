@@ -20,9 +20,6 @@ enum : uint8_t
     waiting = 20
 };
 
-/// Returns whether the automat holds data of the user's, whole or in parts, that a refused list only leaves as they are.
-bool changes_parts(const McObj& slave) { return slave.autParFbId != 0 && has_user_data(slave); }
-
 // ---- The common part
 
 Step take_inputs(BlockCall<MC_KQ_InitAutPar_typ>& call, MC_KQ_InitAutPar_typ& block)

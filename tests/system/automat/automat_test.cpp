@@ -164,15 +164,26 @@ TEST_F(OwnAutomat, ControlLetsItsSlaveWaitForAMasterThatRunsBackAlsoBehindACam)
     use(cam);
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
     use(control);
-    for (const bool is_behind_cam : {false, true}) {
-        SCOPED_TRACE(is_behind_cam);
-        if (is_behind_cam) {
+    enum Before
+    {
+        nothing,
+        cam_coupling,
+        cam_coupling_and_reset_of_state
+    };
+    for (const Before before : {nothing, cam_coupling, cam_coupling_and_reset_of_state}) {
+        SCOPED_TRACE(before);
+        if (before != nothing) {
             raise(cam.Execute);
             ASSERT_TRUE(until([&] {
                 return slave.axis->plcopen_state == plcopen_state::synchronized_motion;
             })) << cam.ErrorID;
             plc.cycles(300);
             stop(slave);
+        }
+        if (before == cam_coupling_and_reset_of_state) {
+            ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{.Axis = slave,
+                                                    .ResetSelect = reset_select(5, automat_select::none)}),
+                      0);
         }
         make_ready(master);
         make_ready(slave);
@@ -367,6 +378,41 @@ TEST_F(OwnAutomat, ARestartDoesNotGoOnWithAnEndedCoupling)
     EXPECT_EQ(command.ErrorID, error::axis_state_not_allowed);
 }
 
+TEST_F(OwnAutomat, AHaltedAutomatGoesOnBehindARecordThatTheDriveHasRefused)
+{
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(execute(MC_KQ_InitAutEvent_typ{.Slave = slave,
+                                             .StateIndex = 2,
+                                             .Type = automat_event::state_end,
+                                             .Attribute = event_attribute::at_state_end,
+                                             .NextState = 2}),
+              0);
+    MC_KQ_AutControl_typ control = {.Slave = slave, .Deceleration = 50'000, .AutData = &data, .Enable = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.Valid; })) << control.ErrorID;
+    pulse(control.Start);
+    plc.cycles(30);
+    move_to(master, 600);
+    pulse(control.Stop);
+    plc.cycles(100);
+
+    data.State[3] = data.State[2];
+    data.State[3].CamDataIndex = 7; // not in the drive
+    pulse(control.InitAutData);
+    ASSERT_TRUE(until([&] { return control.Error; }));
+    control.Enable = false;
+    plc.cycles(100);
+    data.State[3].CamDataIndex = cam_index::none;
+    control.Enable = true;
+    ASSERT_TRUE(until([&] { return control.Valid; })) << control.ErrorID;
+    pulse(control.InitAutData);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    pulse(control.Restart);
+    plc.cycles(30);
+    move_to(master, 1000);
+    EXPECT_EQ(slave.position(), 1800) << control.ErrorID;
+}
+
 TEST_F(OwnAutomat, AnErrorOfTheDriveShowsAtTheBlockThatHasStarted)
 {
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
@@ -482,26 +528,42 @@ TEST_F(OwnAutomat, AVirtualSlaveKeepsTheLimitsOfItsStatesBehindASlowMovement)
     MC_KQ_AutControl_typ control = {.Slave = follower, .AutData = &data, .Enable = true};
     use(control);
     ASSERT_TRUE(until([&] { return control.Valid; })) << control.ErrorID;
-    for (const bool by_control : {false, true}) {
-        SCOPED_TRACE(by_control);
+    const auto write_by_control = [&] {
+        pulse(control.InitAutData);
+        ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    };
+    const auto couple = [&] {
+        MC_GearIn_typ gear = {
+            .Master = leader, .Slave = follower, .RatioNumerator = 1, .RatioDenominator = 1};
+        const int program = use(gear);
+        raise(gear.Execute);
+        ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
+        stop(follower);
+        plc.end_program(program);
+    };
+    const auto reset = [&] {
+        const uint16_t everything = reset_select(automat_select::all, automat_select::common_part);
+        ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{.Axis = follower, .ResetSelect = everything}), 0);
+    };
+    const auto write_by_other_block = [&] {
+        ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = follower,
+                                                .StateSelect = automat_select::all,
+                                                .EventSelect = automat_select::all,
+                                                .AutData = &data}),
+                  0);
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> write;
+    } rows[] = {{"control alone", write_by_control},
+                {"control behind a reset", [&] { reset(), write_by_control(); }},
+                {"control behind a gear", [&] { couple(), write_by_control(); }},
+                {"another block", [&] { reset(), write_by_other_block(); }}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
         make_ready(leader);
-        if (by_control) {
-            MC_GearIn_typ gear = {
-                .Master = leader, .Slave = follower, .RatioNumerator = 1, .RatioDenominator = 1};
-            const int program = use(gear);
-            raise(gear.Execute);
-            ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
-            stop(follower);
-            plc.end_program(program);
-            pulse(control.InitAutData);
-            ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
-        } else {
-            ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = follower,
-                                                    .StateSelect = automat_select::all,
-                                                    .EventSelect = automat_select::all,
-                                                    .AutData = &data}),
-                      0);
-        }
+        row.write();
         follower.acceleration = 100;
         move_to(follower, static_cast<float>(follower.position() + 10), 20);
         const int32_t start = follower.position();
