@@ -208,9 +208,8 @@ struct McObj
     uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
     uint8_t attendedTokens[2]; ///< of a command and of a claim that need their blocks, else 0; see `attend`
     uint8_t haltKey;           ///< of the list lock, when the begin hook halts the axis of such a block
-    uint32_t
-        holderCalled; ///< µs, when the `MC_Stop` or the attending block that has the axis was last called
-    uint32_t cyclesArrived; ///< for how many the axis has stood behind a movement that nobody has ended
+    uint32_t holderCalled;     ///< µs, the last call of the `MC_Stop` or attending block that has it
+    uint32_t cyclesArrived;    ///< for how many the axis has stood behind a movement that nobody has ended
 
     // Moments at which commands come; see `mark_of_now`.
     uint32_t moment;     ///< the present one: a stop, new units or a trigger that has to wait begins another
