@@ -287,7 +287,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (axis.test_link.exclusive_state != 0)
         follow_test_tool(object, axis);
     if (has_open_claim(object))
-        follow_open_claim(object);
+        confirm_for_left_block(object);
     end_left_movement(object, axis);
     if (object.commandFailed != 0 || is_attended(object)) // neighbours: one comparison
         follow_left_command(object);

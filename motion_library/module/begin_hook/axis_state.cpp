@@ -163,17 +163,14 @@ bool is_unattended(const McObj& object)
            has_passed(object.holderCalled, longest_pause);
 }
 
-void follow_open_claim(McObj& object)
+void confirm_for_left_block(McObj& object)
 {
+    if (!has_unseen_movement(object) || !is_left(object.parArrayLock, longest_pause))
+        return;
     const uint8_t token = object.moveCounter;
-    if (!has_unseen_movement(object)) {
-        if (has_passed(object.claimedAt, hold_is_lost_after) && !request_is_open(object.parArrayLock))
-            end_claim(object, token);
-    } else if (is_left(object.parArrayLock, longest_pause)) {
-        if (const AxisLock axis(&axis_of(object));
-            axis && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
-            object.commandFailed = token;
-    }
+    if (const AxisLock axis(&axis_of(object));
+        axis && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
+        object.commandFailed = token;
 }
 
 void setAxisStateAfterUpdateError(McObj& object)

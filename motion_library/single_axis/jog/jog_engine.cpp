@@ -278,7 +278,8 @@ Step start(Jog& jog)
         return Step::wait;
     if (block.Active && !jog.commands()) // somebody has taken the axis while the change waited
         return jog.lost_axis();
-    if (block.Active && has_open_claim(object) && !jog.comes_last())
+    if (block.Active && has_open_claim(object) && !jog.comes_last() &&
+        !has_passed(object.claimedAt, hold_is_lost_after)) // its block may be gone
         return Step::wait; // for the later command, which may yet come to nothing
     if (!is_current(block.StartPeriod.mark, object)) {
         if (const uint16_t error = take_positions(jog))

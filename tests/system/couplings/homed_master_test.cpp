@@ -5,6 +5,7 @@
 #include "coupled_axes.h"
 #include "cross_cutter.h"
 #include "gears.h"
+#include "jog.h"
 #include "parid_access.h"
 
 #include "error_numbers.h"
@@ -168,6 +169,49 @@ TEST(HomedMaster, StopsNoSlaveWhoseBlockHasNotSeenItsCam)
         EXPECT_EQ(machine.slave.first_error(), 0);
         machine.master.home.Execute = false;
         machine.stop(machine.slave);
+    }
+}
+
+/// A search without a switch runs on until it is stopped. The coupling waits for that, and keeps its place meanwhile.
+TEST(HomedMaster, MayBeSearchedForLongerThanABlockIsWaitedFor)
+{
+    for (const bool left : {false, true}) {
+        HomedMaster machine(MasterOn::other_drive);
+        MachineAxis& slave = machine.slave;
+        MC_KQ_JogVelocity_typ jog{
+            .Axis = slave, .Velocity = 500, .Acceleration = 5000, .Deceleration = 5000, .Enable = true};
+        jog.JogPositive = !left;
+        const int jogging = machine.use(jog);
+        MC_GearIn_typ gear = machine.gear;
+        const int coupling = machine.use(gear, 4);
+        machine.plc.run(300ms);
+        EXPECT_EQ(jog.Jogging, !left);
+
+        for (const uint16_t parameter :
+             {parid::homing_search_speed, parid::homing_trigger_speed, parid::homing_acceleration}) {
+            float value = 500;
+            MC_KQ_WriteParID_typ write{
+                .Axis = machine.master, .ParID = parameter, .DataAddress = &value, .DataType = any_data_type};
+            EXPECT_EQ(execute_to_result(machine.plc, write), 0);
+        }
+        machine.master.home.HomingMode = home_mode::switch_gate;
+        machine.raise(machine.master.home.Execute);
+        machine.plc.run(200ms);
+        ASSERT_TRUE(machine.master.home.Busy) << machine.master.home.ErrorID;
+        gear.Execute = true;
+        machine.plc.run(6s);
+        machine.plc.end_program(jogging);
+        machine.plc.run(2s); // the axis is halted for the jog
+        EXPECT_EQ(slave.speed(), 0);
+        EXPECT_TRUE(gear.Busy && !gear.InGear) << gear.ErrorID;
+
+        machine.stop(machine.master);
+        ASSERT_TRUE(machine.until([&] { return slave.axis->movement.subject != movement::none; }, 2s));
+        if (left)
+            machine.plc.end_program(coupling);
+        machine.plc.run(2s);
+        EXPECT_EQ(gear.InGear, !left) << "error " << gear.ErrorID << ", aborted " << gear.CommandAborted;
+        EXPECT_EQ(machine.state_of(slave), plcopen_state::synchronized_motion);
     }
 }
 
