@@ -3,6 +3,7 @@
 #include "own_automat.h"
 
 #include "cam_in_out.h"
+#include "extended_cam_in.h"
 #include "gears.h"
 
 #include "error_numbers.h"
@@ -200,6 +201,41 @@ TEST_F(OwnAutomat, ControlLetsItsSlaveWaitForAMasterThatRunsBackAlsoBehindACam)
         control.Enable = false;
         ASSERT_TRUE(until([&] { return !control.Busy; }));
     }
+}
+
+/// The end of the cam, for which the coupling has set a signal, never comes.
+TEST_F(OwnAutomat, ControlLeavesNoSignalOfACouplingToTheDataOfTheUser)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
+    use(control);
+    MC_KQ_CamIn_typ cam = {.Master = master,
+                           .Slave = slave,
+                           .CamTableID = cam_table_id::line,
+                           .MasterStartPosition = 100,
+                           .MasterFactor = 10'000,
+                           .SlaveFactor = 10'000,
+                           .LeadInMasterFactor = 1,
+                           .LeadOutMasterFactor = 1,
+                           .MaxMasterSpeed = 5000,
+                           .Enable = true};
+    const int program = use(cam);
+    ASSERT_TRUE(until([&] { return cam.Active && control.Valid; })) << cam.ErrorID << control.ErrorID;
+    pulse(cam.StartCoupling);
+    plc.cycles(30);
+    move_to(master, 600);
+    ASSERT_TRUE(cam.InCam);
+    pulse(cam.EndCoupling);
+    plc.cycles(30);
+    stop(slave);
+    plc.end_program(program);
+    const int32_t begin = slave.position();
+
+    pulse(control.InitAutData);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    pulse(control.Start);
+    plc.cycles(30);
+    move_to(master, 3100);
+    EXPECT_EQ(slave.position() - begin, 4000);
 }
 
 TEST_F(OwnAutomatOfRotarySlave, ItsPositionIsReadWithinThePeriod)
