@@ -198,12 +198,11 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
         list_.set_always(par_id(object_, Slot::speed_pos), new_speed, shadow.shadowSpeedPos);
         list_.set_always(par_id(object_, Slot::accel_pos), new_acceleration, shadow.shadowAccelPos);
     };
-    // A virtual axis has no limits but the speed and the acceleration of its last movement. They can be others for a moment, unless a
-    // movement may begin with them just then, or nobody knows them.
+    // A virtual axis has no limits but the speed and the acceleration of its last movement. They can be others for a moment, unless an
+    // event move may begin with them just then.
     const bool has_limits =
         is_real(slave_) || (speed == limits.speed_pos && acceleration == limits.accel_pos);
-    const bool may_change =
-        std::isfinite(speed) && std::isfinite(acceleration) && !event_move_commands(object_);
+    const bool may_change = !event_move_commands(object_);
     if (!has_limits && may_change)
         set_movement(limits.speed_pos, limits.accel_pos);
     reset_common();
@@ -221,7 +220,7 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
         reset_one(index);
     if (function_mode != 0)
         set_function_mode(function_mode);
-    if (!has_limits && may_change)
+    if (!has_limits && may_change && std::isfinite(speed) && std::isfinite(acceleration))
         set_movement(speed, acceleration);
     return state(0);
 }

@@ -104,6 +104,12 @@ TEST(CamTransition, AVirtualSlaveLeadsInAgainWithoutAPauseWhenThatFitsTheInterva
     m.change_roles();
     m.block.MasterInterval = 1200;
     m.block.EnterCam = m.block.LeaveCam = true; // one pass
+    float speed = 3000;                         // which the library does not know then
+    MC_KQ_WriteParID_typ write = {.Axis = m.master,
+                                  .ParID = parid::vax_move_speed_positive,
+                                  .DataAddress = &speed,
+                                  .DataType = any_data_type};
+    ASSERT_EQ(execute_to_result(m.plc, write), 0);
     m.enable();
     m.move_to(m.slave, 1500, master_speed);
     EXPECT_TRUE(m.block.InLeadOut);
