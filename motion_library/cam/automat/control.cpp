@@ -2,6 +2,7 @@
 
 #include "cam/automat/automat_run.h"
 #include "cam/automat/data_writer.h"
+#include "frame/axis_rest.h"
 #include "frame/unit_conversion.h"
 #include "single_axis/moves/limits.h"
 
@@ -27,6 +28,14 @@ constexpr Slot values_read[] = {Slot::automat_status, Slot::automat_actual_state
                                 Slot::automat_actual_cam_type};
 
 bool is_active(const Block& block) { return block.Status >= automat_status::running; }
+
+/// Returns whether the slave follows the automat of a coupling, also when it only does so until the event of another block comes.
+bool is_coupled(const Block& block)
+{
+    const McObj& slave = object_of(block.SlaveLatch);
+    return is_coupled_by_block(slave.axisState) ||
+           (slave.automatOfCoupling && may_have_event(slave) && is_active(block));
+}
 
 float deceleration_of(const Block& block)
 {
@@ -113,7 +122,7 @@ Step take_data(Call& call, Block& block)
     if (const uint16_t error = take_common_part(common, block.SlaveLatch, block.MasterLatch))
         return call.fail(error);
     common.MaxMasterSpeed = std::max(common.MaxMasterSpeed, 1.0F);
-    if (is_coupled_by_block(call.object().axisState))
+    if (is_coupled(block))
         return call.fail(error::movement_not_allowed);
     return call.go(channel_setup::sender);
 }
@@ -148,7 +157,7 @@ Step send_part(Call& call, Block& block)
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
-    if (is_coupled_by_block(call.object().axisState))
+    if (is_coupled(block))
         return call.fail(error::movement_not_allowed);
     const bool is_common = block.State == sending_common_part;
     const MasterLink master = master_link(block);
@@ -231,7 +240,7 @@ Step send_pending_commands(Call& call, Block& block)
         if (const uint16_t error = refusal_of_start(block, restarts))
             return call.fail(error);
     }
-    if (is_coupled_by_block(call.object().axisState))
+    if (is_coupled(block))
         return call.fail(error::axis_state_not_allowed);
 
     // A signal that has risen and fallen again is reset by the next list.

@@ -3,10 +3,12 @@
 #include "own_automat.h"
 
 #include "cam_in_out.h"
+#include "event_moves.h"
 #include "extended_cam_in.h"
 #include "gears.h"
 
 #include "error_numbers.h"
+#include "parameter_ids.h"
 
 using namespace std::chrono_literals;
 
@@ -236,6 +238,36 @@ TEST_F(OwnAutomat, ControlLeavesNoSignalOfACouplingToTheDataOfTheUser)
     plc.cycles(30);
     move_to(master, 3100);
     EXPECT_EQ(slave.position() - begin, 4000);
+}
+
+/// The slave follows its master until the event comes.
+TEST_F(OwnAutomat, ControlDoesNotWriteIntoACouplingThatAnEventWillEnd)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data, .Enable = true};
+    use(control);
+    MC_GearIn_typ gear = {.Master = master, .Slave = slave, .RatioNumerator = 1, .RatioDenominator = 1};
+    use(gear);
+    run_at(master, 1000);
+    raise(gear.Execute);
+    ASSERT_TRUE(until([&] { return gear.InGear && control.Valid; })) << gear.ErrorID;
+    MC_KQ_EventMoveAdditive_typ move = {.Axis = slave,
+                                        .EventInput = {.SourceParID = parid::digital_inputs_status_trigger1},
+                                        .Distance = 500,
+                                        .Velocity = 1000,
+                                        .Acceleration = 10'000,
+                                        .Deceleration = 10'000,
+                                        .Mode = event_move_mode::once};
+    use(move);
+    raise(move.Execute);
+    ASSERT_TRUE(until([&] { return move.Active; })) << move.ErrorID;
+
+    pulse(control.InitAutData);
+    EXPECT_TRUE(until([&] { return control.DataInitialized || control.Error; }));
+    EXPECT_EQ(control.ErrorID, error::movement_not_allowed);
+    plc.cycles(3000);
+    EXPECT_NEAR(slave.speed(), 1000, 1);
+    EXPECT_TRUE(move.Active);
+    EXPECT_FALSE(slave.has_errors()) << slave.first_error();
 }
 
 TEST_F(OwnAutomatOfRotarySlave, ItsPositionIsReadWithinThePeriod)
