@@ -225,9 +225,13 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
     return state(0);
 }
 
-AutomatList& AutomatList::reset_for_data_of_user()
+AutomatList& AutomatList::reset_for_data_of_user() { return reset(automat_states, function_mode_of_user()); }
+
+AutomatList& AutomatList::set_function_mode_of_user() { return set_function_mode(function_mode_of_user()); }
+
+uint32_t AutomatList::function_mode_of_user() const
 {
-    return reset(automat_states, is_real(slave_) ? 0 : function_mode::keeps_state_limits);
+    return is_real(slave_) ? 0 : function_mode::keeps_state_limits;
 }
 
 } // namespace motion_library

@@ -147,9 +147,10 @@ public:
     /// Resets the common part, the states 0 to `states` - 1 and the further ones. They take the limits of the axis.
     AutomatList& reset(uint8_t states, uint32_t function_mode = 0,
                        std::span<const uint8_t> further_states = {});
-    AutomatList& set_function_mode(uint32_t bits); ///< see `function_mode`
-    /// Resets everything. The movements of a virtual axis leave the limits of the states alone from then on.
+    /// Resets everything.
     AutomatList& reset_for_data_of_user();
+    /// Takes back the function mode of a coupling. The movements of a virtual axis leave the limits of the states alone from then on.
+    AutomatList& set_function_mode_of_user();
 
     /// The next state and event get their index entries, even if the drive is known to have chosen them.
     AutomatList& forget_choice();
@@ -161,6 +162,8 @@ private:
     CamAutStateShadow* shadow_of(CamAutStateShadow*);
     CamAutEventShadow* shadow_of(CamAutEventShadow*);
 
+    uint32_t function_mode_of_user() const;
+    AutomatList& set_function_mode(uint32_t bits);
     void enter_held_back(bool state_index, bool event_index);
 
     template <class Value>

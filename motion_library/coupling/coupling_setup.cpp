@@ -2,8 +2,6 @@
 
 #include "frame/axis_rest.h"
 
-#include <algorithm>
-
 namespace motion_library::coupling
 {
 
@@ -12,8 +10,7 @@ void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AX
     const McObj& object = object_of(&slave);
     // An event move that waits for its event leaves the slave in an earlier coupling, whose automat must not end under way. A block
     // that does not claim the slave leaves it to the event move.
-    const bool claims = std::ranges::find(kind.stages, Stage::claim) != kind.stages.end();
-    if (claims && event_move_commands(object) && moves(slave))
+    if (has_stage(kind, Stage::claim) && event_move_commands(object) && moves(slave))
         automat.list().set(par_id(object, Slot::start_current_speed), uint32_t{0});
     const bool may_go_on = kind.again == Again::nothing;
     const bool in_doubt = object.coupling.programInDoubt;

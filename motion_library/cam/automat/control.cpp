@@ -167,7 +167,7 @@ Step send_part(Call& call, Block& block)
     const bool is_virtual = !is_real(call.axis());
     const bool follows_others = is_common && !has_own_data(slave);
     if (follows_others && !is_active(block) && (is_virtual || slave.automatOfCoupling))
-        automat.set_function_mode(is_virtual ? function_mode::keeps_state_limits : 0);
+        automat.set_function_mode_of_user();
     if (follows_others && slave.automatOfCoupling) // its last command may still wait for the end of a pass
         automat.reset_signals(automat_signal::all & ~block.Signals);
     DataWriter writer(automat, master, is_active(block));
