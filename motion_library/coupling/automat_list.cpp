@@ -191,6 +191,25 @@ AutomatList& AutomatList::reset_state(uint8_t index)
 AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
                                 std::span<const uint8_t> further_states)
 {
+    reset_common();
+    return reset_states(states, function_mode, further_states);
+}
+
+AutomatList& AutomatList::reset_but_additions(uint8_t states, uint32_t function_mode,
+                                              std::span<const uint8_t> further_states)
+{
+    distrust_common(object_.automat);
+    // Not every program has these.
+    set(aut::slave_factor_source, 0)
+        .set(aut::start_mode, 0)
+        .set(aut::start_state, 0)
+        .set(aut::start_distance, 0);
+    return reset_states(states, function_mode, further_states);
+}
+
+AutomatList& AutomatList::reset_states(uint8_t states, uint32_t function_mode,
+                                       std::span<const uint8_t> further_states)
+{
     MovementShadows& shadow = object_.shadow;
     const float speed = shadow.shadowSpeedPos, acceleration = shadow.shadowAccelPos;
     const axis_basis_move& limits = slave_.basis_move;
@@ -205,7 +224,6 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
     const bool may_change = !event_move_commands(object_);
     if (!has_limits && may_change)
         set_movement(limits.speed_pos, limits.accel_pos);
-    reset_common();
     const auto reset_one = [&](uint8_t index) {
         reset_state(index);
         if (!has_limits && !may_change && index != 0)

@@ -147,6 +147,9 @@ public:
     /// Resets the common part, the states 0 to `states` - 1 and the further ones. They take the limits of the axis.
     AutomatList& reset(uint8_t states, uint32_t function_mode = 0,
                        std::span<const uint8_t> further_states = {});
+    /// The same, but what the user has added to the axes stays. Nobody may have read it, so it has to be left alone.
+    AutomatList& reset_but_additions(uint8_t states, uint32_t function_mode,
+                                     std::span<const uint8_t> further_states);
     /// Resets everything.
     AutomatList& reset_for_data_of_user();
     /// Takes back the function mode of a coupling. The movements of a virtual axis leave the limits of the states alone from then on.
@@ -162,6 +165,8 @@ private:
     CamAutStateShadow* shadow_of(CamAutStateShadow*);
     CamAutEventShadow* shadow_of(CamAutEventShadow*);
 
+    AutomatList& reset_states(uint8_t states, uint32_t function_mode,
+                              std::span<const uint8_t> further_states);
     uint32_t function_mode_of_user() const;
     AutomatList& set_function_mode(uint32_t bits);
     void enter_held_back(bool state_index, bool event_index);

@@ -12,15 +12,17 @@ void begin_program(AutomatList& automat, const CouplingKind& kind, const DRX40AX
     // that does not claim the slave leaves it to the event move.
     if (has_stage(kind, Stage::claim) && event_move_commands(object) && moves(slave))
         automat.list().set(par_id(object, Slot::start_current_speed), uint32_t{0});
-    const bool may_go_on = kind.again == Again::nothing;
     const bool in_doubt = object.coupling.programInDoubt;
-    const bool again = object.autParFbId == kind.fb_id && (may_go_on || !in_doubt);
-    if (again && in_doubt)
-        automat.enter_everything(); // a reset would forget where the automat has been halted
-    if (!again || (kind.again == Again::stop_or_reset && !is_real(slave))) {
+    if (object.autParFbId != kind.fb_id || (kind.again == Again::stop_or_reset && !is_real(slave))) {
         automat.reset(kind.automat_states, kind.function_mode, kind.further_states);
-    } else if (kind.again != Again::nothing && is_real(slave)) {
-        automat.command(ncSTOP);
+    } else if (kind.again == Again::nothing) {
+        if (in_doubt)
+            automat.enter_everything(); // a reset would forget where the automat has been halted
+    } else {
+        if (is_real(slave))
+            automat.command(ncSTOP);
+        if (in_doubt)
+            automat.reset_but_additions(kind.automat_states, kind.function_mode, kind.further_states);
     }
     automat.lock(automat_lock::none); // `MC_KQ_AutCommand` may have left it set
 }

@@ -139,6 +139,16 @@ void distrust_states(CamAutParShadow& automat)
     });
 }
 
+void distrust_common(CamAutParShadow& automat)
+{
+    for_common_part([&](auto parameter) {
+        if (parameter.slot != Slot::automat_additive_master && parameter.slot != Slot::automat_additive_slave)
+            distrust(automat, parameter);
+    });
+    distrust(automat.relStartPosition);
+    distrust(automat.eventParId);
+}
+
 void distrust_all(CamAutParShadow& automat)
 {
     for_common_part([&](auto parameter) {

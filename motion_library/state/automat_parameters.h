@@ -142,6 +142,8 @@ void distrust_value(CamAutParShadow&, Slot);
 /// Does so for the limits that the user has given to states.
 void distrust_limits(CamAutParShadow&);
 void distrust_states(CamAutParShadow&);
+/// The additive sources stay: they tell whether a shift is connected.
+void distrust_common(CamAutParShadow&);
 void distrust_all(CamAutParShadow&);
 
 } // namespace motion_library

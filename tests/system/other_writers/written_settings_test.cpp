@@ -74,6 +74,56 @@ TEST_F(WrittenAutomat, AGearRunsAtItsRatio)
     EXPECT_EQ(way_of_slave(), 1000) << "written during the coupling";
 }
 
+/// What no coupling has in its program is as after a reset.
+TEST_F(WrittenAutomat, AGearHasNothingOfAnotherProgram)
+{
+    using Numbers = std::vector<std::pair<uint16_t, int32_t>>;
+    constexpr int in_gear = 2;
+    const std::pair<const char*, Numbers> rows[] = {
+        {"an event",
+         {{parid::automat_state_index, in_gear},
+          {parid::automat_event_index, 4},
+          {parid::automat_event_type, automat_event::state_end},
+          {parid::automat_next_state, automat_state::end}}},
+        {"a compensation",
+         {{parid::automat_state_index, in_gear},
+          {parid::automat_compensation_mode, compensation_mode::distances},
+          {parid::automat_master_compensation, 300},
+          {parid::automat_slave_compensation, 900}}},
+        {"a master",
+         {{parid::automat_state_index, in_gear},
+          {parid::automat_parid_master, parid::function_block_constant_zero}}},
+        {"a ratio", {{parid::automat_parid_slave_factor, parid::function_block_constant_zero}}}};
+    use(gear);
+    couple();
+    for (const auto& [name, numbers] : rows) {
+        SCOPED_TRACE(name);
+        stop(slave);
+        ASSERT_EQ(write_numbers(plc, slave, numbers), 0);
+        couple();
+        EXPECT_EQ(way_of_slave(), 1000);
+    }
+}
+
+/// No block has an input for it, so the user wires it by numbers, and once.
+TEST_F(WrittenAutomat, ACorrectionStaysWiredToAGear)
+{
+    constexpr uint16_t correction =
+        block_parameter(drive_block::Type::var, drive_block::var::variable0_i4, 0);
+    use(gear);
+    couple();
+    ASSERT_EQ(write_numbers(
+                  plc, slave,
+                  {{parid::function_block_create, correction}, {parid::automat_additive_slave, correction}}),
+              0);
+    stop(slave);
+    couple();
+    const int before = slave.position();
+    ASSERT_EQ(write_numbers(plc, slave, {{correction, 70}}), 0);
+    plc.cycles(50);
+    EXPECT_EQ(slave.position(), before + 70);
+}
+
 TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgain)
 {
     ASSERT_EQ(write_data(), 0);
