@@ -20,6 +20,18 @@ bool is_shift_generator(uint16_t par_id)
     return par_id >= first && par_id < first + pool_size;
 }
 
+/// A place within the period stays one. Any other position is the master's own, as its drive counts it, and may be turns ahead.
+int32_t drive_position_in_period(const ModuloRecord& units, int32_t position)
+{
+    const auto period = static_cast<int32_t>(units.period);
+    if (period == 0 || (position >= 0 && position < period))
+        return position;
+    const PeriodicPosition now = position_of(units);
+    const int32_t from_base = position - now.base; // wraps
+    const bool is_turns_ahead = from_base - now.inside >= period;
+    return is_turns_ahead ? from_base : split_position(from_base, units.period).inside;
+}
+
 } // namespace
 
 bool has_user_data(const McObj& slave)
@@ -76,7 +88,7 @@ float DataWriter::finite(float value)
 int32_t DataWriter::start_in_period(const CamAutCommon_typ& common)
 {
     if ((common.StartMode & start_position_in_drive_units) != 0)
-        return common.StartPositionDrive;
+        return drive_position_in_period(link_.units(), common.StartPositionDrive);
     int32_t drive = 0;
     all_converted_ &= link_.to_position(common.StartPosition, drive);
     return drive;

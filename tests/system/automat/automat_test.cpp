@@ -658,6 +658,30 @@ TEST_F(OwnAutomatOfRotaryMaster, ALateStartWaitsForTheStartPositionOfThePresentP
     EXPECT_EQ(slave.position(), 1000);
 }
 
+/// As the drive has latched the position of a mark, for example.
+TEST_F(OwnAutomatOfRotaryMaster, StartsAtAPositionOfItsDrive)
+{
+    move_to(master, 3000);
+    move_to(master, 500);
+    data.Common.StartMode = start_position_in_drive_units;
+    data.Common.StartPositionDrive = master.position() + 300;
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    move_to(master, 1100);
+    EXPECT_EQ(slave.position(), 600);
+}
+
+TEST_F(OwnAutomatOfRotaryMaster, StartsAtAPositionOfALaterTurn)
+{
+    data.Common.StartMode = start_position_in_drive_units;
+    data.Common.StartPositionDrive = 3600 + 300;
+    ASSERT_EQ(write_data(), 0);
+    start_by_command();
+    for (const float position : {1500, 3000, 600})
+        move_to(master, position);
+    EXPECT_EQ(slave.position(), 600);
+}
+
 TEST_F(OwnAutomat, WhatAFailedCouplingHasLeftOfItsProgramIsNotStarted)
 {
     ASSERT_EQ(write_data(), 0);
