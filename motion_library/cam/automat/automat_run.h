@@ -51,6 +51,8 @@ inline bool may_start(const McObj& slave)
 template <class Block>
 std::optional<Step> hindrance_by_master(BlockCall<Block>& call)
 {
+    if (call.object().coupling.autMasterAxis == nullptr) // the source of the master was written by its number
+        return std::nullopt;
     const MasterLink master = published_master(&call.axis());
     if (master.is_being_homed())
         return Step::wait;

@@ -6,6 +6,7 @@
 #include "event_moves.h"
 #include "extended_cam_in.h"
 #include "gears.h"
+#include "parameter_lists.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -680,6 +681,31 @@ TEST_F(OwnAutomatOfRotaryMaster, StartsAtAPositionOfALaterTurn)
     for (const float position : {1500, 3000, 600})
         move_to(master, position);
     EXPECT_EQ(slave.position(), 600);
+}
+
+TEST_F(OwnAutomat, MayHaveACommonPartThatIsWrittenByNumbers)
+{
+    int32_t interval = 1000;
+    int32_t source = parid::vax_position;
+    float speed = 5000;
+    par_entry_address entries[] = {{parid::automat_master, 0, &source},
+                                   {parid::automat_master_start_interval, 0, &interval},
+                                   {parid::automat_master_max_speed, 0, &speed}};
+    const ParList list = {.length = sizeof(entries), .entries = entries};
+    ASSERT_EQ(execute(MC_KQ_InitParList_typ{.Axis = slave, .ParList = &list}), 0);
+    ASSERT_EQ(execute(MC_KQ_InitAutState_typ{.Master = master,
+                                             .Slave = slave,
+                                             .StateIndex = 1,
+                                             .CamDataIndex = cam_index::line,
+                                             .MasterFactor = 1000,
+                                             .SlaveFactor = 500}),
+              0);
+    ASSERT_EQ(execute(MC_KQ_InitAutEvent_typ{
+                  .Slave = slave, .Type = automat_event::start_position, .NextState = 1}),
+              0);
+    start_by_command();
+    move_to(master, 1600);
+    EXPECT_EQ(slave.position(), 800);
 }
 
 TEST_F(OwnAutomat, WhatAFailedCouplingHasLeftOfItsProgramIsNotStarted)
