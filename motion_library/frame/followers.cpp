@@ -47,15 +47,20 @@ bool awaits_event(const McObj& slave)
     return event_move_commands(slave) && subject != movement::none && subject != movement::other_cause;
 }
 
+/// Returns whether the axis is in a user's automat that follows another master, or has ended by itself.
+bool is_in_other_automat(const McObj& slave)
+{
+    return slave.axisState == state_cam_automat &&
+           (!uses_common_master(slave.automat) || axis_of(slave).movement.subject == movement::none);
+}
+
 /// Returns whether an axis follows its published master. A list that is on its way may begin or end that, and so may one that
 /// still waits for its turn.
 Followers bond(McObj& slave)
 {
     if (slave.coupling.autMasterParIdIn != 0)
         return Followers::none;
-    const bool follows =
-        awaits_event(slave) ||
-        (is_coupled(slave) && (slave.axisState != state_cam_automat || uses_common_master(slave.automat)));
+    const bool follows = awaits_event(slave) || (is_coupled(slave) && !is_in_other_automat(slave));
     if (is_starting(slave))
         return follows || is_coupled(slave.axisStateRequest) ? Followers::starting : Followers::none;
     if (!follows)

@@ -149,6 +149,25 @@ TEST_F(MasterRing, IsNoneWhenTheFormerMasterFollowsItsFormerSlave)
     }
 }
 
+/// An automat of the user's that has ended leaves its axis in SynchronizedMotion.
+TEST_F(MasterRing, IsNoneBehindAnAutomatThatHasEnded)
+{
+    stop(master);
+    CamAutData_typ stroke = {.Common = {.Master = slave, .StartState = 1, .MaxMasterSpeed = 5000}};
+    stroke.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100, .SlaveFactor = 200};
+    stroke.State[1].Event[0] = {.Type = automat_event::state_end,
+                                .Attribute = event_attribute::at_state_end,
+                                .NextState = automat_state::end};
+    MC_KQ_AutControl_typ control{.Slave = master, .AutData = &stroke, .Enable = true, .InitAutData = true};
+    use(control);
+    ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+    raise(control.Start);
+    ASSERT_TRUE(until([&] { return control.ActualStateIndex == 1; })) << control.ErrorID;
+    move_to(slave, 500);
+    raise(gear.Execute);
+    EXPECT_TRUE(until([&] { return gear.InGear || gear.Error; }) && gear.InGear) << gear.ErrorID;
+}
+
 /// One start signal turns the coupling round, whichever block is called first. A display may be asking the slave's drive.
 TEST_F(MasterRing, IsNoneWhenBothChangePlacesInOneCycle)
 {
