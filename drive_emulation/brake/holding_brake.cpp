@@ -64,12 +64,14 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
         enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);
 }
 
-/// Sets an error response and returns true when the brake belongs to the controller now.
-Failed chk_brake_cmd(const pxc_axis& axis)
+/// Sets an error response and returns true when the brake belongs to the controller now. While that engages it, a command may want
+/// the same.
+Failed chk_brake_cmd(const pxc_axis& axis, bool release)
 {
     const controller_phase phase = axis.controller.phase;
-    const bool in_use =
-        controller_moves_brake(axis) ? phase != controller_phase::off : phase == controller_phase::on;
+    const bool agrees = phase == controller_phase::switching_off && !release;
+    const bool in_use = controller_moves_brake(axis) ? phase != controller_phase::off && !agrees
+                                                     : phase == controller_phase::on;
     if ((axis.brake.mode & brake_mode::by_command) || !in_use)
         return false;
     return refuse(error::brake_command_while_on);
@@ -83,7 +85,7 @@ void brak_wr_cmd_brake(pxc_axis& axis, const parid_frame* frame)
         write_error_resp(error::value_not_allowed);
         return;
     }
-    if (chk_brake_cmd(axis))
+    if (chk_brake_cmd(axis, frame->u4() == release))
         return;
     axis.brake.output = frame->u4() == release;
     enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);

@@ -791,9 +791,16 @@ TEST(HoldingBrake, BelongsToTheControllerWhileItIsMovedByIt)
     EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), error::brake_command_while_on);
     drive.cycle(20);
     EXPECT_TRUE(drive.is_on());
+    drive.write(parid::limit_min_time_controller_active_after_stop, 0.2);
+    drive.write(parid::stop_with_deceleration, 100);
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), error::brake_command_while_on)
+        << "would stay engaged when the controller goes on";
+    drive.cycle(20);
+    EXPECT_TRUE(drive.is_on());
     drive.write(parid::controller_command, 259);
     EXPECT_EQ(drive.write(parid::motor_holding_brake_command, release).error(),
               error::brake_command_while_on);
+    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), 0) << "that is what it does";
     drive.cycle(40);
     EXPECT_FALSE(drive.is_on());
 }
