@@ -212,8 +212,8 @@ void pxc_cyc_DrvIf(pxc_axis& axis)
     }
     *interface.time_stamp =
         static_cast<uint16_t>(pxc.sys_time + static_cast<uint32_t>(axis.output.output_delay));
-    // A simulated controller must not release the brake of a real motor, which nothing else holds.
-    if (!axis.simulation.active)
+    // A simulated controller must not release the brake of a real motor, which nothing else holds; but engaging is always safe.
+    if (!axis.simulation.active || axis.brake.output == 0)
         *interface.brake = static_cast<uint8_t>(axis.brake.output);
     interface.last_life_sign = *interface.life_sign;
 }

@@ -784,6 +784,17 @@ TEST(HoldingBrake, OfTheProgramEngagesByCommandDuringAStop)
     EXPECT_EQ(drive.drive16.brake, 0);
 }
 
+/// The motor is real, and so is its load.
+TEST(HoldingBrake, EngagesByCommandAlsoWhenItsAxisIsSimulated)
+{
+    HardwareBench drive(servo);
+    drive.write(parid::motor_holding_brake_command, 259);
+    EXPECT_EQ(drive.drive16.brake, 1);
+    drive.write(parid::simulation_command, 258);
+    drive.write(parid::motor_holding_brake_command, 258);
+    EXPECT_EQ(drive.drive16.brake, 0);
+}
+
 TEST(HoldingBrake, BelongsToTheControllerWhileItIsMovedByIt)
 {
     constexpr int engage = 258, release = 259;
