@@ -311,6 +311,7 @@ TEST(ParameterTable, GivesItsParametersOneByOne)
         <Parameter ID="980" Value="3000.5" VersionFrom="0x1020" Disabled="False" />
         <Parameter ID="981" Value="1" Disabled="true" /> </Group> <Unit Value="mm" />
         <!-- <Parameter ID="161" Value="1" /> --> <!-- </Group> --> <Group Name="in/>out"></Group>
+        <![CDATA[ <Parameter ID="161" Value="1" /> </Group> ]]> belt --> motor <Reserve ID="161" Value="1" />
         <Parameter Value='text' ID=" 0882 "></Parameter> </DraxisParameters>
         <!-- <Parameter ID="1" Value="1" /> isn't in the table -->)" +
                       std::string(3, '\0')};
@@ -365,13 +366,13 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<Parameter ID="2" Value="2")" + next, 32159, 2},
         {parameter + R"(Parameter ID="2" Value="2"/>)" + next, 32153, 0},
         {parameter + "</Group>" + next, 32153, 0},
-        {parameter + R"(<Paramter ID="2" Value="2" />)" + next, 32158, 2},
         {parameter + R"(<Parameter ID="2" Value="2" Value="3" />)" + next, 32159, 2},
         {parameter + R"(<Parameter ID="2" Value="2" VersionFrom="0x1 020" />)" + next, 32159, 2}, // is not 1
         {parameter + R"(<Parameter ID="2" Value="2" ;Disabled="True" />)" + next, 32159, 2},
         {parameter + R"(<Parameter ID="2" Value="2"Disabled="True" />)" + next, 32159, 2},
         {parameter + R"(<Parameter"2" Value="2" />)" + next, 32158, 2},
-        {parameter + R"(<![CDATA[ <Parameter ID="2" Value="2" /> ]]>)" + next, 32153, 0},
+        {parameter + R"(<![CDATA[ <Parameter ID="2" Value="2" /> )" + next, 32153, 0},
+        {parameter + R"(<![CDAT[ <Parameter ID="2" Value="2" /> ]]>)" + next, 32153, 0},
         {parameter + R"(<!-- <Parameter ID="2" Value="2" /> <!-- fast --> -->)" + next, 32153, 0},
         {parameter + R"(<!-- slow -- <Parameter ID="2" Value="2" /> <!-- fast -->)" + next, 32153, 0},
         {parameter + R"(<!- <Parameter ID="2" Value="2" /> -->)" + next, 32153, 0},

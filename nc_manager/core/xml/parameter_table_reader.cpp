@@ -98,10 +98,7 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {
-            // A slip in the name, or no blank behind it, would lose a parameter.
-            const bool is_parameter = std::strpbrk(element, "='\"") || (has_attribute(reader.scan, "ID") &&
-                                                                        has_attribute(reader.scan, "Value"));
-            if (is_parameter)
+            if (std::strpbrk(element, "='\"")) // no blank behind the name: a parameter would be lost
                 return refuse(error::table_id_attribute_missing, reader.count + 1);
             if (++reader.depth > deepest_group)
                 return refuse(error::table_nested_too_deep, deepest_group);

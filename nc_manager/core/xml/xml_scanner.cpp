@@ -35,14 +35,14 @@ const char* behind(const nc_xml_scan& scan, const char* from, std::string_view e
 }
 
 constexpr std::string_view comment = "<!--", comment_end = "-->";
+constexpr std::string_view plain_text = "<![CDATA[", plain_text_end = "]]>";
 
-/// Returns whether something outside of tags and comments is not to be passed over: the end of a tag or of a comment that has
-/// lost its beginning, a `<` with which nothing begins, or the mark that what follows is text, although it has elements.
-bool is_left_over(const nc_xml_scan& scan, const char* position)
+/// Returns whether what stands outside of tags, comments and plain text is the end of a tag that has lost its beginning, or a `<`
+/// with which nothing begins.
+bool is_left_over(std::string_view rest)
 {
-    const std::string_view rest(position, scan.end);
-    return ends_tag(scan, position) || rest.starts_with(comment_end) || rest.starts_with("<-") ||
-           rest.starts_with("<![") || (rest.starts_with("<!-") && !rest.starts_with(comment));
+    return rest.starts_with("/>") || rest.starts_with("<-") || rest.starts_with("<!-") ||
+           rest.starts_with("<![");
 }
 
 /// Returns the position behind the comment, or the end of the text when it has no end before the next one begins.
@@ -71,21 +71,34 @@ mark find_mark(nc_xml_scan& scan)
 {
     bool in_tag = scan.pos != scan.start;
     while (scan.pos < scan.end) {
-        if (!in_tag && is_left_over(scan, scan.pos)) {
-            scan.pos = scan.end;
-            break;
-        }
-        if (closes_element(scan, scan.pos))
-            return mark::closing;
-        if (nc_xmlEleBegin(scan, scan.pos))
-            return mark::opening;
-        in_tag = in_tag && *scan.pos != '>';
-        if (std::string_view(scan.pos, scan.end).starts_with(comment))
+        const std::string_view rest(scan.pos, scan.end);
+        if (rest.starts_with(comment)) {
             scan.pos = behind_comment(scan, scan.pos);
-        else
+        } else if (!in_tag && rest.starts_with(plain_text)) {
+            scan.pos = behind(scan, scan.pos, plain_text_end); // whatever looks like an element in it is none
+        } else if (!in_tag && is_left_over(rest)) {
+            scan.pos = scan.end;
+        } else if (closes_element(scan, scan.pos)) {
+            return mark::closing;
+        } else if (nc_xmlEleBegin(scan, scan.pos)) {
+            return mark::opening;
+        } else {
+            in_tag = in_tag && *scan.pos != '>';
             scan.pos = in_tag ? next_in_tag(scan, scan.pos) : scan.pos + 1;
+        }
     }
     return mark::end_of_text;
+}
+
+/// Returns whether the attribute is among the next ones of the start tag.
+bool has_attribute(nc_xml_scan scan, std::string_view wanted)
+{
+    const char* name = nullptr;
+    const char* value = nullptr;
+    for (int length; (length = nc_xmlAttrNext(scan, name)) > 0; nc_xmlAttrText(scan, value))
+        if (wanted == std::string_view(name, static_cast<size_t>(length)))
+            return true;
+    return false;
 }
 
 } // namespace
@@ -212,16 +225,6 @@ std::string_view faulty_attribute(nc_xml_scan scan)
             return attribute.empty() ? "=" : attribute;
     }
     return {};
-}
-
-bool has_attribute(nc_xml_scan scan, std::string_view wanted)
-{
-    const char* name = nullptr;
-    const char* value = nullptr;
-    for (int length; (length = nc_xmlAttrNext(scan, name)) > 0; nc_xmlAttrText(scan, value))
-        if (wanted == std::string_view(name, static_cast<size_t>(length)))
-            return true;
-    return false;
 }
 
 int nc_xmlElClose(nc_xml_scan& scan)

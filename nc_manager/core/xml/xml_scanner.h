@@ -56,8 +56,6 @@ int nc_xmlAttrNext_GetData(nc_xml_scan& scan, char* name, size_t name_size, char
 /// Returns the name of the first attribute, from the next one on, that has no value in quotes, no proper name or the name of
 /// one before it. Empty when there is none. After a slip of the hand the rest of the text may mean something else.
 std::string_view faulty_attribute(nc_xml_scan scan);
-/// Returns whether the attribute is among the next ones of the start tag.
-bool has_attribute(nc_xml_scan scan, std::string_view name);
 
 /// Skips the rest of the current element with its children: 0, -1 = no element is open, -2 = the text ends first.
 int nc_xmlElClose(nc_xml_scan& scan);
