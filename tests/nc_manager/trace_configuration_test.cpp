@@ -95,7 +95,7 @@ TEST_F(TraceConfiguration, TakesTheTracedChannels)
     ASSERT_EQ(read(trace(R"(<Sampling SamplingTime="0.002" TracingTime="1.5">
                               <Trigger Delay="-0.5" Condition="ncOFF" NcObject="" ID="0"/></Sampling>
                             <Channels><Channel Traced="True" NcObject="gVirtual1" ID="111"/>
-                              <Channel NcObject="gAxis1" ID="5"/><Channel Traced="False" NcObject="nobody" ID="6"/>
+                              <Channel NcObject="gAxis1" ID="5"/><Channel Traced="False" NcObject="nobody" ID="-1"/>
                               <Channel Traced="true" NcObject="" ID="0x70"/></Channels>)"))
                   .number,
               0);

@@ -174,6 +174,7 @@ struct channel_element
 {
     char object[text_size] = "";
     uint16_t par_id = 0;
+    bool par_id_valid = true;
     bool traced = false;
     Failed faulty;
 
@@ -181,9 +182,11 @@ struct channel_element
         : faulty(for_each_attribute(scan, [this](std::string_view name, char* value) {
               if (name == "Traced")
                   traced = is_true(value);
+              else if (name == "ID")
+                  par_id_valid = read_number(value, par_id);
               else if (name == "NcObject")
                   std::strcpy(object, value);
-              return name != "ID" || read_number(value, par_id);
+              return true;
           }))
     {}
 };
@@ -204,6 +207,8 @@ Failed read_channels(const global_block& manager, nc_xml_scan& scan, mutrc_confi
         nc_xmlElClose(scan);
         if (!channel.traced)
             continue;
+        if (!channel.par_id_valid)
+            return refuse(error, error::mtc_elements_invalid);
         if (channel.object[0] != '\0') {
             structure = NcObject_for_NcObjectName(manager, channel.object);
             if (structure == nullptr)
