@@ -190,6 +190,8 @@ uint16_t take_inputs(Block& block, const ModuloRecord& position)
 template <class Block>
 Step begin(BlockCall<Block>& call, Block& block)
 {
+    if (!may_start(call.object().axisState))
+        return call.fail(error::movement_not_allowed);
     const uint16_t error = take_inputs(block, call.object().modulo);
     return error == 0 ? call.go(claiming) : call.fail(error);
 }
