@@ -62,6 +62,7 @@ void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
         return;
     free_axis_locks(object);
     object.commandFailed = 0;
+    object.axisStateRequest = 0; // of an `MC_Stop` that began in the cycle of the loss
     object.requestPending = 0;
     object.initState = object.restartSeen != 0 ? init_wait_for_channel : init_wait_for_setup;
 }

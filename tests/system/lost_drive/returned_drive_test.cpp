@@ -105,6 +105,28 @@ TEST_F(ReturnedDrive, AMovementIsStoppedAndTheAxisCanBeUsedAgain)
     EXPECT_TRUE(plc.run_until([&] { return move.Done; }, 5s)) << move.ErrorID;
 }
 
+/// An emergency stop often takes the supply from the drives in the moment in which the program stops its axes.
+TEST_F(ReturnedDrive, AStopOfAnyMomentOfTheLossHoldsNoAxisAfterwards)
+{
+    MC_Stop_typ stop{.Axis = &axis}, virtual_stop{.Axis = &virtual_axis};
+    use(stop);
+    use(virtual_stop);
+    for (int cycles = 0; cycles < 10; ++cycles) {
+        drive.faults.lost_frames = 100;
+        plc.cycles(cycles);
+        stop.Execute = virtual_stop.Execute = true;
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s));
+        stop.Execute = virtual_stop.Execute = false;
+        plc.run(100ms);
+        reset_both();
+        plc.run(100ms);
+        EXPECT_EQ(axis.plcopen_state, plcopen_state::standstill) << "stopped after " << cycles << " cycles";
+        EXPECT_EQ(virtual_axis.plcopen_state, plcopen_state::standstill)
+            << "stopped after " << cycles << " cycles";
+    }
+}
+
 TEST_F(ReturnedDrive, AnEventNoLongerStartsAMovement)
 {
     MC_KQ_EventMoveVelocity_typ event_move{.Axis = &axis,
