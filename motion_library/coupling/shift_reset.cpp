@@ -15,12 +15,6 @@ namespace
 /// Shifts of a higher kind than this outlast the end of a coupling.
 constexpr uint16_t last_passing_kind = 1;
 
-/// The program of a block that is no longer called may have been loaded anew: the new block begins at 0.
-uint16_t kind_in_force(const ShiftChannel& shift)
-{
-    return is_left(shift.lock, hold_is_lost_after) ? 0 : shift.activeKind;
-}
-
 /// Returns whether the generator that `owner` holds is set back.
 bool ResetShift(const DRX40AXIS_typ* slave, uint16_t owner, aut::Common<uint16_t> additive, uint16_t kind,
                 uint8_t reset_mark, ParameterList& list)
@@ -64,10 +58,9 @@ std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, P
     const McObj& object = object_of(slave);
     const CouplingState& state = object.coupling;
     const ShiftReset reset = {ResetShift(slave, fb_id::MC_KQ_Phasing, aut::additive_master,
-                                         kind_in_force(object.phaseShift), state.phaseShiftResetMark, list),
+                                         object.phaseShift.activeKind, state.phaseShiftResetMark, list),
                               ResetShift(slave, fb_id::MC_KQ_Offset, aut::additive_slave,
-                                         kind_in_force(object.offsetShift), state.offsetShiftResetMark,
-                                         list)};
+                                         object.offsetShift.activeKind, state.offsetShiftResetMark, list)};
     unlockMcModDfx(slave);
     return reset;
 }

@@ -68,23 +68,27 @@ TEST(ShiftsUsedBadly, ANewBlockTakesOverFromOneWhoseProgramIsGone)
     EXPECT_LE(machine.slave.longest_step, 3);
 }
 
-TEST(ShiftsUsedBadly, ANewCouplingDoesNotKeepTheShiftOfABlockWhoseProgramIsGone)
+/// The machine has been in another mode. Its gear begins in the very first call, before that of the shift.
+TEST(ShiftsUsedBadly, AKeptShiftOutlastsAPauseOfItsProgram)
 {
     ShiftedGear machine;
-    MC_KQ_Offset_typ& offset = machine.offset;
-    const MC_KQ_Offset_typ new_record = offset;
+    MC_KQ_Offset_typ offset = machine.offset;
     offset.ShiftKind = shift_kind::absolute_kept;
+    int program = machine.use(offset);
     machine.couple();
     machine.enable(offset);
     machine.shift_by(offset, 200);
-    offset = new_record;
+    machine.plc.end_program(program);
     machine.stop(machine.slave);
-    machine.plc.run(5100ms);
-    machine.couple();
-    machine.enable(offset);
-    EXPECT_EQ(machine.lead(), 200);
-    machine.shift_by(offset, 50);
-    EXPECT_EQ(machine.lead(), 250);
+    machine.plc.run(6s);
+    machine.raise(machine.gear.Execute);
+    program = machine.use(offset);
+    ASSERT_TRUE(machine.until([&] { return machine.gear.InGear && offset.Valid; }));
+    EXPECT_EQ(offset.ActualShift, 200);
+    const int lead = machine.lead();
+    machine.shift_by(offset, 250);
+    EXPECT_EQ(machine.lead() - lead, 50);
+    machine.plc.end_program(program);
 }
 
 TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
