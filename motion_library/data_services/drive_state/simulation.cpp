@@ -56,6 +56,8 @@ Step take_inputs(SimulationCall& call, MC_KQ_Simulation_typ& block)
         return call.fail(error::axis_type_not_supported);
     if (!is_allowed(block.ModeLatch, call.axis()))
         return call.fail(error::input_parameter_invalid);
+    if (!call.ready(check::initialised)) // until then the axis has no state
+        return Step::wait;
     if (!state_allows(block.ModeLatch, call.object()))
         return call.fail(error::axis_state_not_allowed);
     return call.go(sending);

@@ -155,6 +155,8 @@ bool state_allows(const Block& block, uint16_t state)
 
 Step begin(Control& call, Block& block)
 {
+    if (!call.ready(check::initialised)) // until then nobody knows what the drive has
+        return Step::wait;
     if (!has_brake(call.axis()))
         return call.fail(error::axis_type_not_supported);
     if (!take_inputs(call, block))

@@ -3,6 +3,7 @@
 #include "support/polling_display.h"
 
 #include "brake.h"
+#include "drive_state.h"
 #include "parid_access.h"
 
 namespace torque_and_brake::brake
@@ -56,6 +57,24 @@ TEST(EmulatedBrake, IsConfiguredSwitchedAndRead)
     }
     control.Command = brake_command::set_up_test;
     EXPECT_EQ(execute(control), error::input_parameter_invalid);
+    plc.stop();
+}
+
+/// A program sets its drives up in its first cycles, when none of them is up.
+TEST(EmulatedBrake, IsConfiguredByABlockThatWaitsForTheDrive)
+{
+    bench::Controller plc;
+    DRX40AXIS_typ& axis = bench::emulated_axis(plc, "gAxis");
+    plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+    MC_KQ_BrakeControl_typ control{.Axis = &axis, .Command = brake_command::configure, .Execute = true};
+    MC_KQ_Simulation_typ simulation{.Axis = &axis, .Mode = simulation_mode::on, .Execute = true};
+    plc.program(1, [&] {
+        plc.call(control);
+        plc.call(simulation);
+    });
+    plc.start();
+    EXPECT_TRUE(plc.run_until([&] { return control.Done && simulation.Done; }, 10s))
+        << control.ErrorID << ", " << simulation.ErrorID;
     plc.stop();
 }
 
