@@ -491,10 +491,10 @@ struct axis_setup_movement
 };
 static_assert(sizeof(axis_setup_movement) == 12);
 
-/// Actual values and error flags.
+/// Present values and error flags.
 struct axis_status
 {
-    int32_t position;    ///< actual position as the drive's monitor data give it (P113 / P412), du
+    int32_t position;    ///< set position of the drive's monitor data (P113 / P412), du
     float speed;         ///< actual speed (P114 / P413), du/s
     uint8_t error;       ///< 1 = an error is active or not acknowledged
     uint8_t warning;     ///< 1 = a warning is active or not acknowledged

@@ -120,6 +120,9 @@ MOTION_BLOCK(MC_AbortTrigger);
 /// period or unit: `Valid` is FALSE for some cycles then, and the counts start at 0. Fetching a result takes a few cycles:
 /// marks that come faster are all counted, but only the newest position is shown.
 ///
+/// An emulated drive has no inputs. Its signal can be a user's variable, such as `TriggerParID` 584, written by `MC_KQ_CyclicWrite`
+/// with `write_at_once`.
+///
 /// With a window, the next mark is expected forwards. An axis that runs backwards finds no further mark, and none counts as
 /// missed: let its encoder count inverted, or use `probe_flag::without_window`.
 struct MC_KQ_TouchProbe_typ

@@ -50,7 +50,8 @@ inline constexpr uint16_t starting = 20;
 inline constexpr uint16_t blocked = 21; ///< by the trace of the diagnostics
 } // namespace par_trace_status
 
-/// Names a data object or a file. Names are cut at 31 characters.
+/// Names a data object or a file. Names are cut at 31 characters; that of a file gets the end that fits what is in it, such as
+/// ".csv".
 struct TraceStorage
 {
     char DataObjectName[34];

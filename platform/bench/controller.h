@@ -89,14 +89,14 @@ public:
     T& variable(const std::string& name);
     template <class T>
     T* array(const std::string& name, uint32_t dimension);
-    /// Returns a POWERLINK interface; `bus(...).drive(3)` is a drive on it.
+    /// Returns a POWERLINK interface; `bus(...).drive(3)` is a drive on it. Until it is called, that station doesn't exist.
     PlkBus& bus(const std::string& interface_name, Usec cycle);
 
     // Life.
     void start();
     void stop();
-    /// Stops and starts the modules; memory, kernel objects and the system's record stay. That is no power cycle: a new
-    /// `Controller` is one.
+    /// Stops and starts the modules; memory, kernel objects and the system's record stay. That is no power cycle, and
+    /// no drive starts behind it: a new `Controller` is one.
     void restart_modules();
     /// These let the machine run while the test sleeps.
     void run(Usec time);
