@@ -258,6 +258,26 @@ TEST_F(DataServer, GettersMayAnswerLater)
     EXPECT_EQ(client.next(), "");
 }
 
+TEST_F(DataServer, ComponentsHearWhichTextsAreMissing)
+{
+    struct Listener final : IDataSet::IValidate
+    {
+        std::string heard;
+        void invalidText(long, llvm::StringRef text) override { heard += text.str() + ' '; }
+    } listener;
+    press->getter("Now", [&](IDataSet& out) { out.setValidator(listener).text("Press", "Now"); });
+    press->getter("Other", [](IDataSet& out) { out.text("Press", "Other"); });
+    press->async_getter("Later", [&](IDataSet& out, IResult& result) {
+        out.setValidator(listener);
+        result.started();
+        out.text("Press", "Later");
+        result.completed();
+    });
+    subscriber().ask(write("Press1", "Get", "Now") + write("Press1", "Get", "Other") +
+                     write("Press1", "Get", "Later"));
+    EXPECT_EQ(listener.heard, "Now Later ");
+}
+
 TEST_F(DataServer, ComponentsMayAnswerWhenTheClientHasGone)
 {
     std::vector<IResult*> results;

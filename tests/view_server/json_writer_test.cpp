@@ -138,7 +138,7 @@ TEST(JsonWriter, ShowsTextsInTheLanguageOfTheClient)
 
     JsonOutput output;
     output.writer.setValidator(validator).value(1);
-    output.writer.newStream(false);
+    output.writer.forgetValidator();
     output.writer.formatText("of the next getter");
     EXPECT_EQ(validator.heard, "2None 2Title 3x ");
 }

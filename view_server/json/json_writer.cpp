@@ -10,7 +10,6 @@ namespace vorta::View
 void JsonWriter::newStream(bool revert)
 {
     levels_.clear();
-    validator_ = nullptr; // it belongs to the getter that has set it, and may be gone with it
     if (revert)
         return out_.revert();
     if (textOpen_ || out_.hasUncommitted()) {

@@ -33,6 +33,8 @@ public:
     /// Ends the text that was written, if any, and begins the next one. With `revert` the unfinished text is dropped
     /// instead; complete ones stay.
     void newStream(bool revert);
+    /// To be called after a getter: the validator belongs to it, and may be gone.
+    void forgetValidator() { validator_ = nullptr; }
     /// Returns whether the writer stands behind a key in an object.
     bool awaitsValue() const;
 

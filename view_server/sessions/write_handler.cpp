@@ -52,6 +52,7 @@ void WriteHandler::callGetter_(RequestResult& result)
 {
     IDataSet& value = result.setUpdate(object_, method_, parameters_);
     const long status = session_.callGetter(object_, method_, parameters_, value);
+    result.writer().forgetValidator();
     if (status >= 0 && status != view_status::pending)
         return result.endUpdate("Data");
     result.writer().newStream(true);
