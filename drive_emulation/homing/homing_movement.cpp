@@ -38,7 +38,7 @@ void refp_v_move_rqst(pxc_axis& axis, int32_t direction, float speed, float acce
     record.max_speed = cycle_speed;
     record.min_speed = -cycle_speed;
     set_cycle_accelerations(record, cycle_acceleration, cycle_acceleration);
-    record.move_type = parid::start_homing;
+    record.goal = profile_goal::speed;
     record.move_sw_end_mode = sw_end_mode::passes_ends;
     axis.generator.armed_trigger.stamp = nullptr;
     begin_movement(axis, record, parid::start_homing, state_active_homing_fct);

@@ -103,12 +103,12 @@ bool select_positioning(pxc_axis& axis, spf_rec& record, bool target_wraps)
     return false;
 }
 
-bool select_speed(pxc_axis& axis, spf_rec& record, uint16_t command, float direction, float speed)
+bool select_speed(pxc_axis& axis, spf_rec& record, float direction, float speed)
 {
     if (check_sw_hw_end_v(axis, record, direction))
         return true;
     record.commanded_speed = speed * pxc.tc_cycle_time;
-    record.move_type = command;
+    record.goal = profile_goal::speed;
     record.move_sw_end_mode = record.sw_end_mode;
     return false;
 }
@@ -269,20 +269,21 @@ Failed select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command,
     case parid::start_absolute_move:
     case parid::start_relative_move:
         return select_positioning(axis, record, (flags & start_flag::target_wraps) != 0);
-    case parid::start_positive_move: return select_speed(axis, record, command, 1, record.basis.v_pos);
-    case parid::start_negative_move: return select_speed(axis, record, command, -1, -record.basis.v_neg);
+    case parid::start_positive_move: return select_speed(axis, record, 1, record.basis.v_pos);
+    case parid::start_negative_move: return select_speed(axis, record, -1, -record.basis.v_neg);
     case parid::basis_movements_start_cyclic_speed:
         if (flags & start_flag::force_lag_error)
             return refuse(error::value_not_allowed); // an emulated drive cannot force one
-        if (select_speed(axis, record, command, *record.cyclic_speed, 1))
+        if (select_speed(axis, record, *record.cyclic_speed, 1))
             return true;
+        record.goal = profile_goal::speed_of_source;
         record.speed_source = record.cyclic_speed;
         return false;
     case parid::basis_movements_start_cyclic_position:
         return select_cyclic_position(axis, record, (flags & start_flag::follow) != 0);
     default: // halt
         record.commanded_speed = 0;
-        record.move_type = parid::start_positive_move;
+        record.goal = profile_goal::speed;
         record.move_sw_end_mode = record.sw_end_mode;
         return false;
     }
@@ -295,7 +296,7 @@ void set_target(spf_rec& record, const axis_position& target, bool wraps)
     record.target_wraps = wraps;
     record.follow = false;
     record.commanded_speed = record.commanded_speed_override = 0;
-    record.move_type = parid::start_absolute_move;
+    record.goal = profile_goal::target;
 }
 
 void follow_source(spf_rec& record, const position_source& source, bool follow)
@@ -306,7 +307,7 @@ void follow_source(spf_rec& record, const position_source& source, bool follow)
     record.follow = follow;
     record.target_acceleration_hold = cycles_without_target_acceleration;
     record.commanded_speed = record.commanded_speed_override = 0;
-    record.move_type = parid::basis_movements_start_cyclic_position;
+    record.goal = profile_goal::target_of_source;
     record.move_sw_end_mode = record.sw_end_mode;
 }
 

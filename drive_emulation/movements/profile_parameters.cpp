@@ -122,8 +122,7 @@ void wr_cyc_v_move_parid(pxc_axis& axis, const parid_frame* frame)
     spf_rec& profile = record(axis);
     if (get_r4_ptr_rd(axis, profile.cyclic_speed, source_parid(frame)))
         return;
-    if (profile.state == profile_state::moving &&
-        profile.move_type == parid::basis_movements_start_cyclic_speed)
+    if (profile.state == profile_state::moving && profile.goal == profile_goal::speed_of_source)
         profile.speed_source = profile.cyclic_speed;
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "error_numbers.h"
-#include "parameter_ids.h"
 #include "parameters/error_fifo.h"
 #include "state/axis_state.h"
 
@@ -99,7 +98,7 @@ speed_request towards_target(spf_rec& record)
 speed_request at_commanded_speed(const spf_rec& record)
 {
     float speed = record.commanded_speed_override;
-    if (record.move_type == parid::basis_movements_start_cyclic_speed) {
+    if (record.goal == profile_goal::speed_of_source) {
         const float source = *record.speed_source;
         speed = is_number(source) ? source * speed : 0;
     }
@@ -108,9 +107,9 @@ speed_request at_commanded_speed(const spf_rec& record)
 
 speed_request requested_speed(spf_rec& record)
 {
-    switch (record.move_type) {
-    case parid::start_absolute_move:
-    case parid::basis_movements_start_cyclic_position: return towards_target(record);
+    switch (record.goal) {
+    case profile_goal::target:
+    case profile_goal::target_of_source: return towards_target(record);
     default: return at_commanded_speed(record);
     }
 }
@@ -130,8 +129,7 @@ uint16_t stop_at_sw_end(const spf_rec& record, speed_request& request)
 {
     if (record.move_sw_end_mode & sw_end_mode::passes_ends)
         return 0;
-    const bool cyclic = record.move_type == parid::basis_movements_start_cyclic_position;
-    const float tolerated = cyclic ? pxc.tc_cycle_time : epsilon;
+    const float tolerated = record.goal == profile_goal::target_of_source ? pxc.tc_cycle_time : epsilon;
     if (request.speed >= 0) {
         const float left = far_distance(record.profile, {record.positive_sw_end, 0});
         const float highest = speed_in_front_of_end(left, record.cycle_sw_end_a_pos, request.speed);
@@ -186,8 +184,8 @@ bool positioning_has_ended(spf_rec& record)
 
 bool speed_movement_has_ended(pxc_axis& axis, spf_rec& record, uint16_t sw_end_report)
 {
-    const bool goes_on = record.move_type == parid::basis_movements_start_cyclic_position ||
-                         std::fabs(record.commanded_speed) > epsilon;
+    const bool goes_on =
+        record.goal == profile_goal::target_of_source || std::fabs(record.commanded_speed) > epsilon;
     if (goes_on && (sw_end_report == 0 || record.move_sw_end_mode != 0))
         return false;
     if (!has_run_out(record))
@@ -232,7 +230,7 @@ bool spf_cycle(pxc_axis& axis, spf_rec& record)
 
     if (std::fabs(record.profile_speed) >= standstill_speed * pxc.tc_cycle_time)
         return false;
-    if (record.move_type == parid::start_absolute_move)
+    if (record.goal == profile_goal::target)
         return positioning_has_ended(record);
     return speed_movement_has_ended(axis, record, sw_end_report);
 }

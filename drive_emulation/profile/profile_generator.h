@@ -18,13 +18,6 @@ namespace drive_emulation
 
 struct pxc_error_fifo;
 
-namespace profile_state
-{
-inline constexpr int32_t stopped = 0;
-inline constexpr int32_t moving = 1;
-inline constexpr int32_t waiting_for_position = 2;
-} // namespace profile_state
-
 /// Bits of the mode in which software end positions are handled.
 namespace sw_end_mode
 {

@@ -44,8 +44,8 @@ void take_trigger_target(pxc_axis& axis, int32_t target)
 {
     set_value_generator& generator = axis.generator;
     spf_rec& record = generator.profile;
-    if (record.move_type == parid::start_absolute_move &&
-        generator.basis_move_mode == basis_move_mode::shorten_only && is_further(record, target))
+    if (record.goal == profile_goal::target && generator.basis_move_mode == basis_move_mode::shorten_only &&
+        is_further(record, target))
         return;
     if (check_sw_hw_end_x_z(axis, record, {target, 0}, true)) {
         write_error_fifo(axis, error::trigger_distance_exceeds_sw_end);
@@ -174,7 +174,8 @@ void halt_basis_movement(pxc_axis& axis)
 {
     spf_rec& record = axis.generator.profile;
     record.commanded_speed = record.commanded_speed_override = 0;
-    record.command = record.move_type = parid::halt_movement;
+    record.command = parid::halt_movement;
+    record.goal = profile_goal::speed;
     record.target_reached = 0;
     axis.status_bits &= ~record.owner.target_reached;
 }

@@ -83,7 +83,7 @@ void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float d
     else
         set_cycle_accelerations(record, set.a2_pos * per_cycle, set.a2_neg * per_cycle);
     record.commanded_speed = record.commanded_speed_override = 0;
-    record.move_type = parid::stop_movement;
+    record.goal = profile_goal::speed;
     if (drive_event)
         init_abort_drive_event_bit(axis, record);
     begin_movement(axis, record, parid::stop_movement, state_active_spf_fct);

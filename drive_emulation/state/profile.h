@@ -70,6 +70,22 @@ struct event_start
     cycfct_el node;
 };
 
+enum class profile_state : uint8_t
+{
+    stopped,
+    moving,
+    waiting_for_position, ///< of the position loop, which follows later
+};
+
+/// What the movement aims at.
+enum class profile_goal : uint8_t
+{
+    speed,            ///< the commanded one; 0 for halts and stops
+    speed_of_source,  ///< a speed that is read in each cycle
+    target,           ///< a position at which the movement ends
+    target_of_source, ///< a position that is read in each cycle
+};
+
 struct spf_rec
 {
     profile_owner owner;
@@ -101,9 +117,9 @@ struct spf_rec
     float acceleration_factor;
 
     // The running movement
-    uint16_t command;   ///< parameter number of the command
-    uint16_t move_type; ///< the same, for the profile step
-    int32_t state;      ///< profile_state
+    uint16_t command; ///< parameter number of the command
+    profile_goal goal;
+    profile_state state;
     axis_function state_function;
     uint32_t movement_active; ///< owner.moving while a movement is active
     uint32_t target_reached;  ///< owner.target_reached after a positioning
