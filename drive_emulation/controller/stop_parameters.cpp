@@ -6,7 +6,7 @@
 #include "controller/quickstop_input.h"
 #include "controller/stops.h"
 #include "error_numbers.h"
-#include "movements/movement_start.h"
+#include "movements/movement_limits.h"
 #include "parameter_ids.h"
 #include "parameters/error_fifo.h"
 #include "state/axis_state.h"

@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "movements/movement_start.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"
 

@@ -2,7 +2,7 @@
 
 #include "cam/automat_cycle.h"
 #include "error_numbers.h"
-#include "movements/movement_start.h"
+#include "parameter_ids.h"
 #include "state/axis_state.h"
 
 namespace drive_emulation
@@ -56,6 +56,22 @@ void state_wait_inpos_fct(pxc_axis& axis)
         return;
     spf_rec& record = axis.generator.profile;
     end_movement(axis, record, is_positioning(record.command));
+}
+
+bool runs_on_parameters(const spf_rec& record)
+{
+    switch (record.command) {
+    case parid::position_controller_start_cyclic_set_position:
+    case parid::start_homing:
+    case parid::stop_movement:
+    case parid::automat_command: return false;
+    default: return record.state != profile_state::stopped;
+    }
+}
+
+bool is_positioning(uint16_t command)
+{
+    return command == parid::start_absolute_move || command == parid::start_relative_move;
 }
 
 Failed check_wr_move_active(pxc_axis& axis)

@@ -21,6 +21,11 @@ void leave_automat(pxc_axis& axis, const spf_rec& record);
 void wait_for_position(pxc_axis& axis);
 void state_wait_inpos_fct(pxc_axis& axis);
 
+/// Returns whether the speed and the acceleration of the movement come from the parameter set.
+bool runs_on_parameters(const spf_rec& record);
+/// Returns whether a movement with this command ends at a target.
+bool is_positioning(uint16_t command);
+
 /// These tell of the axis, not of its virtual axis. Those that refuse write the response error.
 bool check_move_active(const pxc_axis& axis);
 Failed check_wr_move_active(pxc_axis& axis);         ///< 1005 while a movement is active

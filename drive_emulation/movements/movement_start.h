@@ -1,6 +1,6 @@
 #pragma once
 // What it takes to start a movement and to change its speed on the way, alike for the axis and its virtual axis:
-// checks, parameters in force, overrides. Checks that return a bool return true when refused, with the
+// its target or speed, the parameters in force, overrides. Functions that can refuse return true then, with the
 // response error written.
 
 #include <cstdint>
@@ -23,27 +23,10 @@ inline constexpr uint32_t force_lag_error = 8;
 inline constexpr uint32_t target_wraps = 16; ///< it was counted from the position, modulo 2^32
 } // namespace start_flag
 
-/// Checks acceleration and deceleration of the basis movements, with override, against the limits.
-Failed check_basis_move_para(const spf_rec& record);
-/// Checks whether a running movement still stops at the software ends with these decelerations in units/s^2.
-Failed check_b_sw_end(const spf_rec& record, float a_pos, float a_neg);
-/// Checks whether the parameters may take over a running movement.
-bool check_move_para(const spf_rec& record, bool check_limits);
-/// Checks a target against the software ends and the limit switches. A target that `wraps` lies the short way, which
-/// may lead across the end of the number range.
-Failed check_sw_hw_end_x_z(pxc_axis& axis, const spf_rec& record, const axis_position& target, bool wraps);
-Failed check_sw_hw_end_v(pxc_axis& axis, const spf_rec& record, float direction);
-Failed check_limit_switch(pxc_axis& axis, float direction);
-
-/// Returns the deceleration of a halt in units/s^2: the limit where the request is no sound value below it.
-float limit_halt_a2(const spf_rec& record, float deceleration);
-/// Returns the deceleration of a stop per cycle squared, raised when a software end is near.
-float check_increase_b_sw_end(spf_rec& record, float deceleration, float time);
-
 Failed set_v_override_f(spf_rec& record, uint32_t raw);
 Failed set_a_override_f(spf_rec& record, uint32_t raw);
 
-/// Takes the target, the sources and the move type of a command into the record.
+/// Takes the goal of a command into the record.
 Failed select_basis_move_init(pxc_axis& axis, spf_rec& record, uint16_t command, uint32_t flags);
 /// Lets the profile go to this target and end there.
 void set_target(spf_rec& record, const axis_position& target, bool wraps);
@@ -93,12 +76,5 @@ inline constexpr start_code cyclic_speed_codes[] = {
 inline constexpr size_t virtual_cyclic_speed_codes = 3;
 /// Gives the flags of a code. Returns true when the code is none of `codes`.
 Failed find_start_flags(std::span<const start_code> codes, uint32_t code, uint32_t& flags);
-
-/// Returns whether the speed and the acceleration of the movement come from the parameter set.
-bool runs_on_parameters(const spf_rec& record);
-inline bool is_positioning(uint16_t command)
-{
-    return command == parid::start_absolute_move || command == parid::start_relative_move;
-}
 
 } // namespace drive_emulation

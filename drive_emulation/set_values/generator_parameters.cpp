@@ -2,6 +2,7 @@
 
 #include "error_numbers.h"
 #include "inputs/digital_inputs.h"
+#include "movements/movement_limits.h"
 #include "movements/movement_run.h"
 #include "movements/movement_start.h"
 #include "parameter_ids.h"

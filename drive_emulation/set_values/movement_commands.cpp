@@ -4,6 +4,7 @@
 
 #include "actions.h"
 #include "error_numbers.h"
+#include "movements/movement_limits.h"
 #include "movements/movement_run.h"
 #include "movements/movement_start.h"
 #include "movements/position_period.h"

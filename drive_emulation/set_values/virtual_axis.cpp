@@ -4,6 +4,7 @@
 
 #include "drive_status.h"
 #include "error_numbers.h"
+#include "movements/movement_limits.h"
 #include "movements/movement_run.h"
 #include "movements/movement_start.h"
 #include "parameter_ids.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "error_numbers.h"
+#include "movements/movement_limits.h"
 #include "movements/movement_start.h"
 #include "movements/position_period.h"
 #include "parameter_ids.h"
