@@ -23,7 +23,7 @@ void refuse_value() { write_error_resp(error::value_not_allowed); }
 
 void lreg_wr_cmd_quickstop(pxc_axis& axis, const parid_frame*)
 {
-    stop_by_command(axis, stop_ramp::limit, true);
+    init_emergency_stop(axis, stop_ramp::limit, true, stop_cause::command);
 }
 
 void lreg_wr_cmd_movement_stop(pxc_axis& axis, const parid_frame* frame)
@@ -36,7 +36,7 @@ void lreg_wr_cmd_movement_stop(pxc_axis& axis, const parid_frame* frame)
     }
     stop.command_index = index;
     const stop_configuration& configuration = stop.configurations[index];
-    stop_by_command(axis, configuration.ramp, !configuration.controller_stays_on);
+    init_emergency_stop(axis, configuration.ramp, !configuration.controller_stays_on, stop_cause::command);
 }
 
 /// A stop must not fail because of its deceleration: what cannot be used takes the limit value.
@@ -48,7 +48,7 @@ void lreg_wr_cmd_move_stop_a2(pxc_axis& axis, const parid_frame* frame)
     const float deceleration = std::isfinite(frame->r4()) ? frame->r4() : 0;
     axis.controller.stop.given_deceleration =
         check_increase_b_sw_end(profile, deceleration, profile.jolt_time / 2);
-    stop_by_command(axis, stop_ramp::given, false);
+    init_emergency_stop(axis, stop_ramp::given, false, stop_cause::command);
 }
 
 /// Does what a drive error would do.

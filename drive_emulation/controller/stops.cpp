@@ -34,11 +34,10 @@ void mark_standing(pxc_axis& axis)
     axis.status_bits &= ~drive_status::MOVING;
 }
 
-/// Ends the generator's movement; without a command behind it the drive has stopped the axis by itself.
-void interrupt_movement(pxc_axis& axis)
+void interrupt_movement(pxc_axis& axis, stop_cause cause)
 {
     stop_sgen_movement(axis);
-    if (!axis.controller.stop.by_command)
+    if (cause == stop_cause::drive_event)
         init_abort_drive_event_bit(axis, axis.generator.profile);
 }
 
@@ -145,12 +144,12 @@ void finish_stop(pxc_axis& axis)
 
 } // namespace
 
-void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
+void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards, stop_cause cause)
 {
     controller& controller = axis.controller;
     stop_state& stop = controller.stop;
     if (ramp == stop_ramp::power_off && controller.phase != controller_phase::off) {
-        init_emergency_ramp(axis, ramp);
+        init_emergency_ramp(axis, ramp, cause);
         return;
     }
     switch (controller.phase) {
@@ -159,7 +158,7 @@ void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
         stop_sgen_movement(axis);
         return;
     case controller_phase::switching_off: return;
-    case controller_phase::switching_on: return init_emergency_ramp(axis, ramp);
+    case controller_phase::switching_on: return init_emergency_ramp(axis, ramp, cause);
     case controller_phase::stopping:
         if (stop.output_ramp)
             return;
@@ -172,19 +171,12 @@ void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
     case controller_phase::on: break;
     }
     start_profile(axis, ramp, off_afterwards);
-    interrupt_movement(axis);
+    interrupt_movement(axis, cause);
     mark_moving(axis);
     controller.phase = controller_phase::stopping;
 }
 
-void stop_by_command(pxc_axis& axis, uint32_t ramp, bool off_afterwards)
-{
-    axis.controller.stop.by_command = true;
-    init_emergency_stop(axis, ramp, off_afterwards);
-    axis.controller.stop.by_command = false;
-}
-
-void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
+void init_emergency_ramp(pxc_axis& axis, uint32_t ramp, stop_cause cause)
 {
     controller& controller = axis.controller;
     stop_state& stop = controller.stop;
@@ -194,7 +186,7 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
         ctrl_state_off(axis);
         axis.loop.lag_error = axis.loop.integral = 0;
         hold_generator(axis);
-        interrupt_movement(axis);
+        interrupt_movement(axis, cause);
         controller.phase =
             axis.simulation.only && !stop.finished ? controller_phase::switching_off : controller_phase::off;
         return;
@@ -203,7 +195,7 @@ void init_emergency_ramp(pxc_axis& axis, uint32_t ramp)
         return;
     axis.loop.lag_error = axis.loop.integral = 0;
     hold_generator(axis);
-    interrupt_movement(axis);
+    interrupt_movement(axis, cause);
     mark_moving(axis);
     stop.output_ramp = true;
     stop.finished = false;

@@ -12,11 +12,10 @@ namespace drive_emulation
 {
 
 /// Stops on the profile; afterwards the controller stays on or goes off.
-void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards);
-/// Does the same for a stop that somebody asked for, which is no drive event.
-void stop_by_command(pxc_axis& axis, uint32_t ramp, bool off_afterwards);
+void init_emergency_stop(pxc_axis& axis, uint32_t ramp, bool off_afterwards,
+                         stop_cause cause = stop_cause::drive_event);
 /// Stops on the output stage's ramp, or switches off at once.
-void init_emergency_ramp(pxc_axis& axis, uint32_t ramp);
+void init_emergency_ramp(pxc_axis& axis, uint32_t ramp, stop_cause cause = stop_cause::drive_event);
 /// Stops and switches off.
 void init_emergency_reaction(pxc_axis& axis, uint32_t ramp);
 

@@ -107,7 +107,7 @@ void end_automat_with_ramp(pxc_axis& axis)
 {
     stop_automat(axis.generator.cam);
     if (follows_automat(axis.generator.profile))
-        stop_by_command(axis, stop_ramp::limit, false);
+        init_emergency_stop(axis, stop_ramp::limit, false, stop_cause::command);
 }
 
 void start_automat(pxc_axis& axis, bool restart)
@@ -160,7 +160,7 @@ void vax1_wr_cmd_aut_start(pxc_axis& axis, const parid_frame* frame)
     spf_rec& record = axis.virtual_axis.profile;
     if (frame->u4() == ncSTOP) {
         if (follows_automat(record))
-            stop_at_limits_vax1(axis, false);
+            stop_at_limits_vax1(axis, stop_cause::command);
     } else if (frame->u4() != ncSTART) {
         write_error_resp(error::value_not_allowed);
     } else if (!check_not_stopping_vax1(axis) && !init_camaut_start(axis, axis.virtual_axis.cam)) {
@@ -189,7 +189,7 @@ void vax1_cam_abortfct(pxc_axis& axis, abort_reason reason)
     if (reason == abort_reason::error)
         abort_movement_vax1(axis);
     else if (follows_through_profile(axis.virtual_axis.profile))
-        stop_at_limits_vax1(axis, false);
+        stop_at_limits_vax1(axis, stop_cause::command);
     else
         stop_automat(axis.virtual_axis.cam); // as above
 }

@@ -69,7 +69,7 @@ Failed init_nachlauffunktion_f_vax1(pxc_axis& axis, uint16_t command, uint32_t f
     return false;
 }
 
-void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float deceleration)
+void init_movement_stop(pxc_axis& axis, stop_cause cause, uint32_t ramp, float deceleration)
 {
     spf_rec& record = axis.virtual_axis.profile;
     record.event.status = 0;
@@ -85,7 +85,7 @@ void init_movement_stop(pxc_axis& axis, bool drive_event, uint32_t ramp, float d
         set_cycle_accelerations(record, set.a2_pos * per_cycle, set.a2_neg * per_cycle);
     record.commanded_speed = record.commanded_speed_override = 0;
     record.goal = profile_goal::speed;
-    if (drive_event)
+    if (cause == stop_cause::drive_event)
         init_abort_drive_event_bit(axis, record);
     begin_movement(axis, record, parid::stop_movement, state_active_spf_fct);
 }
@@ -98,11 +98,11 @@ void end_movement_vax1(pxc_axis& axis)
     end_movement(axis, record, false);
 }
 
-void abort_movement_vax1(pxc_axis& axis) { stop_at_limits_vax1(axis, true); }
+void abort_movement_vax1(pxc_axis& axis) { stop_at_limits_vax1(axis, stop_cause::drive_event); }
 
-void stop_at_limits_vax1(pxc_axis& axis, bool drive_event)
+void stop_at_limits_vax1(pxc_axis& axis, stop_cause cause)
 {
-    init_movement_stop(axis, drive_event,
+    init_movement_stop(axis, cause,
                        axis.virtual_axis.profile.limits_apply ? stop_ramp::limit : stop_ramp::basis);
 }
 

@@ -196,7 +196,7 @@ void vax1_wr_cmd_move_halt_a2(pxc_axis& axis, const parid_frame* frame)
 void vax1_wr_cmd_movement_stop(pxc_axis& axis, const parid_frame* frame)
 {
     if (!check_range_ui4(frame->u4(), 0, last_stop_configuration))
-        init_movement_stop(axis, false, axis.virtual_axis.stop_ramp[frame->u4()]);
+        init_movement_stop(axis, stop_cause::command, axis.virtual_axis.stop_ramp[frame->u4()]);
 }
 
 void vax1_wr_cmd_move_stop_a2(pxc_axis& axis, const parid_frame* frame)
@@ -206,7 +206,7 @@ void vax1_wr_cmd_move_stop_a2(pxc_axis& axis, const parid_frame* frame)
     const float deceleration = record.limits_apply
                                    ? check_increase_b_sw_end(record, frame->r4(), 0)
                                    : basis_deceleration_instead(record, frame->r4()) * per_cycle;
-    init_movement_stop(axis, false, stop_ramp::given, deceleration);
+    init_movement_stop(axis, stop_cause::command, stop_ramp::given, deceleration);
 }
 
 // --- Position and errors ---

@@ -20,6 +20,13 @@ inline constexpr uint32_t quickstop_jolt = 22;
 inline constexpr uint32_t power_off = 50; // the controller goes off at once
 } // namespace stop_ramp
 
+/// A stop that nobody has asked for shows in the status word as a drive event.
+enum class stop_cause : uint8_t
+{
+    drive_event,
+    command,
+};
+
 struct stop_configuration
 {
     uint32_t ramp;
@@ -48,8 +55,7 @@ struct stop_state
     bool output_ramp; ///< the output stage's ramp runs
     bool decelerated;
     bool settled;
-    bool positive;   ///< direction
-    bool by_command; ///< keeps the bit "stopped by a drive event"
+    bool positive; ///< direction
     bool finished;
     float given_deceleration; ///< of a stop with ramp 0, per cycle squared
     float max_deceleration;   ///< per cycle squared
