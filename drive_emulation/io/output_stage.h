@@ -15,7 +15,7 @@ namespace drive_emulation
 /// The set value of a servo amplifier at its highest speed.
 inline constexpr int32_t largest_output = 32767;
 
-/// Does step 2 of an axis's cycle: it reads inputs, actual positions and speed.
+/// Reads inputs, actual positions and speed of this cycle.
 void ReadInput(pxc_axis& axis);
 
 void WriteOutputServo(pxc_axis& axis);

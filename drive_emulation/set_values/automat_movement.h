@@ -16,8 +16,6 @@ namespace drive_emulation
 void sgen_cam_abortfct(pxc_axis& axis, abort_reason reason);
 void vax1_cam_abortfct(pxc_axis& axis, abort_reason reason);
 
-/// Notes that the owner of this record no longer follows its automat.
-void leave_automat(pxc_axis& axis, const spf_rec& record);
 /// Takes the parameter set that is chosen for the automat over into the running movement.
 void set_move_para_cam_sgen(pxc_axis& axis);
 

@@ -15,7 +15,7 @@ namespace drive_emulation
 {
 
 void init_sgen_first(pxc_axis& axis);
-/// Does step 5 of an axis's cycle: it runs cyclic functions, virtual axis, cam automat, generator.
+/// Runs a cycle of all that makes set positions: cyclic functions, virtual axis, cam automat, generator.
 void fctlist_sgen_cycle(pxc_axis& axis);
 /// Composes parameter 179.
 void update_status_cyclic_bits(pxc_axis& axis);

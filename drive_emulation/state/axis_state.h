@@ -4,7 +4,7 @@
 // Each folder owns one or more members below. Their records stand in the headers beside this one, and the functions
 // that work on them, members included, in the folders. All are plain records that are valid when zeroed;
 // init_..._first() functions set what does not start at zero. Every function gets the axis it works on. In each cycle
-// an axis runs the steps of binding/cycle_schedule.
+// an axis runs the steps of module/cycle_schedule.
 //
 // Parameters: a folder lists its variables and write functions in a table of parameter_binding
 // (parameters/parameter_table.h). Work that is needed only now and then is a node of the cyclic function list

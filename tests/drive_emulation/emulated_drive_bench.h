@@ -6,9 +6,9 @@
 #pragma once
 
 #include "bench/controller.h"
-#include "binding/emulation_start.h"
 #include "emulation_config.h"
 #include "error_numbers.h"
+#include "module/emulation_start.h"
 #include "parameter_ids.h"
 #include "state/axis_state.h"
 

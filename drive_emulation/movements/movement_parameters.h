@@ -8,6 +8,6 @@
 namespace drive_emulation
 {
 
-std::span<const parameter_binding> profile_parameters();
+std::span<const parameter_binding> movement_parameters();
 
 } // namespace drive_emulation

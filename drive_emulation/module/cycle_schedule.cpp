@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "binding/emulation_start.h"
 #include "channels/frame_exchange.h"
 #include "controller/controller.h"
 #include "io/interfaces.h"
 #include "io/output_stage.h"
+#include "module/emulation_start.h"
 #include "set_values/set_value_generator.h"
 #include "state/axis_state.h"
 

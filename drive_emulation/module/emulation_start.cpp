@@ -1,8 +1,7 @@
-#include "binding/emulation_start.h"
+#include "module/emulation_start.h"
 
 #include <cstring>
 
-#include "binding/service_parameters.h"
 #include "brake/holding_brake.h"
 #include "channels/cyclic_data_lists.h"
 #include "channels/frame_exchange.h"
@@ -19,7 +18,8 @@
 #include "io/simulation.h"
 #include "logbook.h"
 #include "memory.h"
-#include "movements/profile_parameters.h"
+#include "module/service_parameters.h"
+#include "movements/movement_parameters.h"
 #include "parameters/parameter_sequences.h"
 #include "position_loop/position_loop.h"
 #include "publish.h"
@@ -65,7 +65,7 @@ constexpr binding_list bindings[] = {
     homing_parameters,
     digital_input_parameters,
     trace_parameters,
-    profile_parameters,
+    movement_parameters,
     movement_command_parameters,
     cam_automat_parameters,
     cam_data_parameters,

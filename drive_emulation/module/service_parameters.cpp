@@ -1,4 +1,4 @@
-#include "binding/service_parameters.h"
+#include "module/service_parameters.h"
 
 #include <cstring>
 

@@ -1,9 +1,9 @@
 // Entries of the module: it publishes its start function in the configuration record of the NC manager, which
 // then starts the emulation and runs its cycle.
 
-#include "binding/emulation_start.h"
 #include "error_numbers.h"
 #include "logbook.h"
+#include "module/emulation_start.h"
 #include "module_entry.h"
 #include "selectors.h"
 #include "state/emulation.h"

@@ -1,4 +1,4 @@
-#include "movements/profile_parameters.h"
+#include "movements/movement_parameters.h"
 
 #include "cam/automat_record.h"
 #include "error_numbers.h"
@@ -164,7 +164,7 @@ void wr_evmove_wr_cmd(pxc_axis& axis, const parid_frame* frame)
 
 } // namespace
 
-std::span<const parameter_binding> profile_parameters()
+std::span<const parameter_binding> movement_parameters()
 {
 // One line for both numbers: the value's place in the record and its write function.
 #define OF_BOTH(axis_parid, vax_parid, field, function)                                                      \
