@@ -9,8 +9,9 @@
 //     PAIR_SEEDS="100 500" PAIR_ROUNDS=10 system_tests --gtest_filter='*BehindOthers*'
 // PAIR_DIARY=200 shows so many of the last events with a failure.
 
+#include "compared_runs.h"
+#include "interludes.h"
 #include "search_settings.h"
-#include "workshop.h"
 
 namespace behind_others
 {
@@ -20,30 +21,29 @@ namespace
 using badly_treated::Drive;
 
 /// Does what may leave something behind, and returns what that was.
-std::string do_something_else(Workshop& workshop, const std::string& block, Dice& dice)
+std::string do_something_else(Workshop& workshop, ComparedRuns& runs, const std::string& block, Dice& dice)
 {
     const int seed = dice.below(1'000'000);
     if (dice.one_in(10))
-        return workshop.write_parameters(seed);
+        return write_parameters(workshop, seed);
     if (dice.one_in(20)) {
-        const std::string what = workshop.lose_drive(seed);
-        workshop.run(block, seed); // creates in the drive again what the next run finds there
+        const std::string what = lose_drive(workshop, seed);
+        runs.run(block, seed); // creates in the drive again what the next run finds there
         return what;
     }
-    return workshop.disturb_by(dice.one_in(4) ? block : workshop.any_block(dice, false), seed);
+    return disturb_by(workshop, dice.one_in(4) ? block : workshop.any_block(dice, false), seed);
 }
 
 /// Behind others a command is a longer list. By these cycles a slave may miss a start position or the end of a pass, and go on a whole
 /// period later. It does the same when the button is pressed later.
-bool is_only_late(Workshop& workshop, const std::string& block, int inputs, const Course& alone,
+bool is_only_late(ComparedRuns& runs, const std::string& block, int inputs, const Course& alone,
                   const Course& behind)
 {
     constexpr int longest_delay = 8; // cycles
-    if (!alone.has_commands || !difference(alone, workshop.run(block, inputs)).empty())
+    if (!alone.has_commands || !difference(alone, runs.run(block, inputs)).empty())
         return false;
     int delay = 1;
-    while (delay <= longest_delay &&
-           !difference(workshop.run(block, inputs, {.delay = delay}), behind).empty())
+    while (delay <= longest_delay && !difference(runs.run(block, inputs, {.delay = delay}), behind).empty())
         ++delay;
     return delay <= longest_delay;
 }
@@ -58,28 +58,30 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
     const int seed = GetParam();
     badly_treated::Diary diary(search_setting("PAIR_DIARY", 0));
     Workshop workshop(seed, drive_by_seed[seed % std::size(drive_by_seed)], diary);
+    ComparedRuns runs(workshop);
     Dice dice(seed);
     for (int round = 0; round < search_setting("PAIR_ROUNDS", 2) && !HasFailure(); ++round) {
         const std::string block = workshop.any_block(dice, true);
         const int inputs = dice.below(1'000'000);
-        workshop.run(block, inputs);
-        const Course alone = workshop.run(block, inputs);
+        runs.run(block, inputs);
+        const Course alone = runs.run(block, inputs);
         std::string story;
         for (int other = 0; other < others && !HasFailure(); ++other) {
-            story =
-                do_something_else(workshop, block, dice) + (story.empty() ? "" : ", before that ") + story;
+            story = do_something_else(workshop, runs, block, dice) + (story.empty() ? "" : ", before that ") +
+                    story;
             // The inputs of this one change all the time, so it matters when its axis sets off.
             const bool in_company = dice.one_in(4) && block != "MC_KQ_OffsetVelocity";
-            const Course behind = workshop.run(block, inputs, {.in_company = in_company});
+            const Course behind = runs.run(block, inputs, {.in_company = in_company});
             if (alone.lacks_room() || behind.lacks_room())
                 break;
             const std::string different = difference(alone, behind);
             const std::string events = diary.report();
-            const bool is_same = different.empty() || is_only_late(workshop, block, inputs, alone, behind);
+            const bool is_same = different.empty() || is_only_late(runs, block, inputs, alone, behind);
             EXPECT_TRUE(is_same && !diary.has_fault())
                 << "With seed " << seed << ", " << block << " does not do the same as before, "
                 << (in_company ? "in company and " : "") << "behind " << story << ":\n"
-                << different << (diary.has_fault() ? diary.report() : events) << "On " << workshop.text();
+                << different << (diary.has_fault() ? diary.report() : events) << "On "
+                << workshop.machine.construction.text();
         }
     }
 }
