@@ -71,7 +71,7 @@ bool ctrl_chk_error(pxc_axis& axis)
         return true;
     }
     if (axis.controller.encoder_supervision) {
-        axis.loop.encoder->error_reported = axis.encoder[1].error_reported = false;
+        axis.encoder[0].error_reported = axis.encoder[1].error_reported = false;
         if (!encoder_ready(axis.encoder[0])) {
             write_error_fifo(axis, error::encoder_not_ready);
             return true;
@@ -104,7 +104,7 @@ void ctrl_task_middle(pxc_axis& axis)
     if (!axis.controller.encoder_supervision)
         return;
     const bool reported = axis.controller.errors & controller_error::encoder_not_ready;
-    const bool ready = encoder_ready(*axis.loop.encoder);
+    const bool ready = encoder_ready(axis.encoder[0]);
     if (reported && ready)
         ctrl_error_clr(axis, controller_error::encoder_not_ready);
     else if (!reported && !ready)

@@ -25,7 +25,7 @@ void set_increments(encod_rec& encoder, int32_t increments)
 {
     encoder.increments = increments;
     encoder.half_increments = increments / 2;
-    encoder.position_in_revolution = encoder.last_position_in_revolution = encoder.raw_counter = 0;
+    encoder.position_in_revolution = encoder.last_position_in_revolution = 0;
     encoder.increments_moved = 0;
 }
 
@@ -49,7 +49,6 @@ void init_enc_first(pxc_axis& axis)
 {
     enc_init_values(axis.encoder[0], 1);
     enc_init_values(axis.encoder[1], 2);
-    axis.loop.encoder = axis.loop.speed_encoder = &axis.encoder[0];
 }
 
 void set_home_valid(encod_rec& encoder, bool valid)
@@ -74,7 +73,7 @@ int32_t turn_encoder(encod_rec& encoder, int32_t increments)
         revolutions = position / encoder.increments - (position % encoder.increments < 0 ? 1 : 0);
         position -= revolutions * encoder.increments;
     }
-    encoder.position_in_revolution = encoder.raw_counter = static_cast<int32_t>(position);
+    encoder.position_in_revolution = static_cast<int32_t>(position);
     encoder.increments_moved += increments;
     return static_cast<int32_t>(revolutions);
 }
@@ -87,7 +86,7 @@ Failed enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
     encoder.reload(axis, encoder);
     ink_einh_berechnung(encoder);
     read_act_position(encoder);
-    if (&encoder == axis.loop.encoder)
+    if (&encoder == &axis.encoder[0])
         axis.loop.actual_position = encoder.position;
     return false;
 }
@@ -95,7 +94,7 @@ Failed enc_set_inc(pxc_axis& axis, encod_rec& encoder, uint32_t increments)
 void enc_simu_on(encod_rec& encoder)
 {
     encoder.simulation = true;
-    encoder.position_in_revolution = encoder.last_position_in_revolution = encoder.raw_counter = 0;
+    encoder.position_in_revolution = encoder.last_position_in_revolution = 0;
     encoder.revolutions = encoder.revolution_units = encoder.revolution_remainder = 0;
     encoder.increments_moved = 0;
     encoder.carried_increments = 0;
@@ -143,7 +142,7 @@ bool enc_chk_warning(pxc_axis& axis, encod_rec& encoder)
 
 float encod_ref_delta_pos(const encod_rec& encoder)
 {
-    int32_t increments = encoder.raw_counter - encoder.mark_position;
+    int32_t increments = encoder.position_in_revolution - encoder.mark_position;
     if (increments < -encoder.half_increments)
         increments += encoder.increments;
     else if (increments > encoder.half_increments)
@@ -155,7 +154,6 @@ void get_pos_revo_sum(pxc_axis& axis, encod_rec& encoder)
 {
     encoder.reload(axis, encoder);
     set_pos_revo_sum(encoder, encoder.revolutions);
-    encoder.raw_counter = encoder.position_in_revolution;
 }
 
 } // namespace drive_emulation

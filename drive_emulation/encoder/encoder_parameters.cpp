@@ -18,17 +18,13 @@ constexpr float longest_time_constant = 1000; // s
 
 /// Which encoder a write function is for.
 using encoder_of = encod_rec& (*)(pxc_axis&);
-encod_rec& motor_encoder(pxc_axis& axis) { return *axis.loop.speed_encoder; }
 encod_rec& encoder1(pxc_axis& axis) { return axis.encoder[0]; }
 encod_rec& encoder2(pxc_axis& axis) { return axis.encoder[1]; }
 
-/// An encoder that closes a loop keeps its parameters while the controller is on.
+/// The encoder that closes the loops keeps its parameters while the controller is on.
 Failed check_encod_wr(pxc_axis& axis, const encod_rec& encoder)
 {
-    const bool closes_loop = &encoder == axis.loop.encoder || &encoder == axis.loop.speed_encoder;
-    if (!closes_loop || !check_ctrl_on(axis))
-        return false;
-    return refuse(error::controller_is_on);
+    return &encoder == &axis.encoder[0] && check_ctrl_on(axis) && refuse(error::controller_is_on);
 }
 
 template <encoder_of encoder>
@@ -90,11 +86,11 @@ std::span<const parameter_binding> encoder_parameters()
         {parid::encoder1_actual_position_per_revolution, AXIS(encoder[0].position_in_revolution), nullptr},
         {parid::encoder1_inc_reference_pulse_state, AXIS(encoder[0].mark_state), nullptr},
         {parid::homing_status_homed, AXIS(encoder[0].home_status), nullptr},
-        {parid::encoder_count_direction, AXIS(encoder[0].count_direction_code), wr_count_dir<motor_encoder>},
+        {parid::encoder_count_direction, AXIS(encoder[0].count_direction_code), wr_count_dir<encoder1>},
         {parid::encoder_units_per_load_revs, AXIS(encoder[0].load_units),
-         wr_scale<motor_encoder, &encod_rec::load_units>},
+         wr_scale<encoder1, &encod_rec::load_units>},
         {parid::encoder_revs_per_load_rev, AXIS(encoder[0].load_revolutions),
-         wr_scale<motor_encoder, &encod_rec::load_revolutions>},
+         wr_scale<encoder1, &encod_rec::load_revolutions>},
         {parid::encoder1_position_filter_extrapolation_time, AXIS(encoder[0].filter.extrapolation_time),
          wr_s_filter_te<encoder1>},
         {parid::encoder1_position_filter_time, AXIS(encoder[0].filter.time_constant),

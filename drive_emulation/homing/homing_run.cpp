@@ -64,7 +64,7 @@ int32_t direction_of_travel(const pxc_axis& axis)
 void set_position(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
-    encod_rec& encoder = *axis.loop.encoder;
+    encod_rec& encoder = axis.encoder[0];
     const bool in_range = homing.mode == homing_mode::absolute_encoder_in_range;
     if (in_range || homing.mode == homing_mode::absolute_encoder) {
         get_pos_revo_sum(axis, encoder);
@@ -176,7 +176,7 @@ void watch_switches(pxc_axis& axis)
 void watch_pulse(pxc_axis& axis)
 {
     homing_state& homing = axis.homing;
-    const encod_rec& encoder = *axis.loop.encoder;
+    const encod_rec& encoder = axis.encoder[0];
     if (homing.phase != homing_phase::pulse || !homing.watches_pulse || !encoder.mark_seen)
         return;
     axis_position at_pulse = axis.loop.actual_position;
@@ -212,7 +212,7 @@ void watch_block(pxc_axis& axis)
         homing.phase = homing_phase::block_found;
         stop_axis(axis, homing.reference_direction < 0 ? limits.a2_pos : limits.a2_neg);
     } else if (homing.phase == homing_phase::approach) {
-        const float wanted = homing.blocking_distance * axis.loop.encoder->units_per_encoder_revolution;
+        const float wanted = homing.blocking_distance * axis.encoder[0].units_per_encoder_revolution;
         if (distance(homing.latched, axis.loop.actual_position) * direction < wanted)
             return;
         homing.phase = homing_phase::stopping;
@@ -246,7 +246,7 @@ void refp_cyclic_action(pxc_axis& axis, void*)
     watch_switches(axis);
     watch_pulse(axis);
     watch_block(axis);
-    const encod_rec& encoder = *axis.loop.encoder;
+    const encod_rec& encoder = axis.encoder[0];
     if (!homing.moves && (encoder.not_ready != 0 || !encoder_ready(encoder)))
         terminate_cycle(axis);
 }

@@ -109,7 +109,7 @@ bool check_counting_range(const pxc_axis& axis)
         return false;
     constexpr double number_range = 2147483648.0;
     const spf_rec& profile = axis.generator.profile;
-    const double range = counting_range(*axis.loop.encoder);
+    const double range = counting_range(axis.encoder[0]);
     const double window = static_cast<double>(profile.positive_sw_end) - profile.negative_sw_end;
     const double beyond = (range - window) / 2;
     uint32_t reason = 0;
@@ -289,7 +289,7 @@ void take_command(pxc_axis& axis, const parid_frame& frame)
     homing.mode = frame.u4(1);
     homing.control = frame.u4(2);
     homing.reference_pulse_distance = 0;
-    set_home_valid(*axis.loop.encoder, false);
+    set_home_valid(axis.encoder[0], false);
     axis.generator.profile.target_reached = 0;
     axis.status_bits &= ~drive_status::TARGET_REACHED;
 }
@@ -300,7 +300,7 @@ Failed check_hardware(pxc_axis& axis)
     case homing_mode::distance_coded:
     case homing_mode::distance_coded_in_range:
     case homing_mode::restore_position: return refuse(error::homing_mode_not_for_hardware);
-    default: return enc_chk_warning(axis, *axis.loop.encoder) && refuse(error::homing_encoder_error);
+    default: return enc_chk_warning(axis, axis.encoder[0]) && refuse(error::homing_encoder_error);
     }
 }
 

@@ -173,7 +173,7 @@ void pxc_calc_parameter_EncIf(pxc_axis& axis, encod_rec& encoder)
         return;
     interface.last_counter = read_counter(interface, interface.counter);
     encoder.position_in_revolution = static_cast<int32_t>(interface.last_counter % encoder.increments);
-    encoder.last_position_in_revolution = encoder.raw_counter = encoder.position_in_revolution;
+    encoder.last_position_in_revolution = encoder.position_in_revolution;
     encoder.increments_moved = 0;
     encoder.revolutions = static_cast<int32_t>(interface.last_counter / encoder.increments);
 }

@@ -59,7 +59,7 @@ const int32_t* error_flag(pxc_axis& axis, uint16_t par_id)
         return &encoder->error;
     }
     if (par_id == parid::position_controller_actual_position)
-        return &axis.loop.encoder->error;
+        return &axis.encoder[0].error;
     const int32_t* status = receive_status(axis, par_id);
     return status != nullptr ? status : &zero_i4;
 }

@@ -154,7 +154,7 @@ void encoder_moved(pxc_axis& axis, encod_rec& encoder, const axis_position& delt
 
 void lreg_delta_position(pxc_axis& axis, const axis_position& delta)
 {
-    encod_rec& encoder = *axis.loop.encoder;
+    encod_rec& encoder = axis.encoder[0];
     advance(encoder.position, delta);
     advance(encoder.offset, delta);
     encoder_moved(axis, encoder, delta);
@@ -162,7 +162,7 @@ void lreg_delta_position(pxc_axis& axis, const axis_position& delta)
 
 void lreg_init_abs_pos_offs(pxc_axis& axis, const axis_position& offset, bool into_window)
 {
-    encod_rec& encoder = *axis.loop.encoder;
+    encod_rec& encoder = axis.encoder[0];
     const axis_position before = encoder.position;
     encoder.offset = offset;
     axis_position position = pos_inc2unit(encoder, encoder.position_in_revolution);

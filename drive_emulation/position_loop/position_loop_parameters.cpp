@@ -171,7 +171,7 @@ void lreg_wr_encod_pos_data(pxc_axis& axis, const parid_frame*)
                              parid::position_controller_encoder_position_parid);
         return;
     }
-    const encod_rec& encoder = index == 0 ? *loop.encoder : axis.encoder[index - 1];
+    const encod_rec& encoder = axis.encoder[index == 0 ? 0 : index - 1];
     if (!encoder.present) {
         write_error_resp(error::encoder_position_unavailable);
         return;

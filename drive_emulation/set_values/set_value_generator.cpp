@@ -139,7 +139,7 @@ void fctlist_sgen_cycle(pxc_axis& axis)
 void update_status_cyclic_bits(pxc_axis& axis)
 {
     axis.generator.cyclic_bits = axis.trace.trace_bit | axis.status_bits | axis.controller.status |
-                                 axis.loop.encoder->home_status | axis.controller.drive_ready |
+                                 axis.encoder[0].home_status | axis.controller.drive_ready |
                                  (axis.brake.output != 0 ? drive_status::BRAKE_RELEASED : 0);
 }
 
@@ -189,7 +189,7 @@ Failed check_start_state(pxc_axis& axis)
         return refuse(error::controller_not_on);
     if (axis.general_status & general_status::HOMING_ACTIVE)
         return refuse(error::move_homing_active);
-    return axis.loop.encoder->home_status == 0 && axis.generator.profile.sw_end_mode == 0 &&
+    return axis.encoder[0].home_status == 0 && axis.generator.profile.sw_end_mode == 0 &&
            refuse(error::move_axis_not_homed);
 }
 

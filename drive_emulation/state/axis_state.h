@@ -45,7 +45,7 @@ struct pxc_axis
     set_value_generator generator;
     drive_emulation::virtual_axis virtual_axis;
     cam_data_store cams;
-    encod_rec encoder[2];
+    encod_rec encoder[2]; ///< the first is that of the motor and of the position loop
     homing_state homing;
     digital_inputs inputs;
     status_trace trace;

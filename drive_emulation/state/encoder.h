@@ -68,13 +68,12 @@ struct encod_rec
     int32_t last_position_in_revolution;
     int32_t increments_moved; ///< since the position was computed last
     float carried_increments; ///< fraction of the simulated encoder
-    int32_t raw_counter;
 
     // Reference pulse
     uint32_t mark_counter; ///< counts the reference marks
     uint32_t mark_acknowledged;
     bool mark_seen;        ///< a new mark in this cycle
-    int32_t mark_position; ///< counter latched at the mark
+    int32_t mark_position; ///< in the revolution
     int32_t mark_state;    ///< parameters 369 and 370
 
     // Units

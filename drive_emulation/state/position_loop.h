@@ -9,8 +9,6 @@
 namespace drive_emulation
 {
 
-struct encod_rec;
-
 /// Most cycles between the set position and its comparison with the actual position.
 inline constexpr int32_t max_delay_cycles = 150;
 
@@ -41,10 +39,8 @@ struct position_loop
     float actual_speed;            ///< 92, units/s
     float lag_error;               ///< 112
     position_source actual_source;
-    int32_t homing_offset;    ///< 172: whole units of the encoder's offset
-    uint32_t actual_par_id;   ///< 230
-    encod_rec* encoder;       ///< of the position loop
-    encod_rec* speed_encoder; ///< motor encoder
+    int32_t homing_offset;  ///< 172: whole units of the encoder's offset
+    uint32_t actual_par_id; ///< 230
 
     float lag_error_stop;    ///< 98
     float lag_error_warning; ///< 99

@@ -139,7 +139,7 @@ TEST(ReferencePulse, CountsOverTheEndOfARevolution)
         float distance;
     };
     for (const Case& c : {Case{30, 10, 40}, Case{10, 990, 40}, Case{990, 10, -40}}) {
-        encoder.raw_counter = c.counter;
+        encoder.position_in_revolution = c.counter;
         encoder.mark_position = c.mark;
         EXPECT_EQ(encod_ref_delta_pos(encoder), c.distance);
     }

@@ -110,7 +110,7 @@ TEST_F(Marks, OfTheReferencePulseLieWhereTheEncoderHasSeenIt)
     auto& encoder = drive.axis().encoder[0];
     encoder.position = {1000, 0};
     encoder.units_per_increment = 0.5F;
-    encoder.raw_counter = 130;
+    encoder.position_in_revolution = 130;
     encoder.mark_position = 100;
     encoder.mark_state = 1;
     drive.run();
