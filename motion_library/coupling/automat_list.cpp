@@ -207,39 +207,53 @@ AutomatList& AutomatList::reset_but_additions(uint8_t states, uint32_t function_
     return reset_states(states, function_mode, further_states);
 }
 
+void AutomatList::set_movement(float speed, float acceleration)
+{
+    MovementShadows& shadow = object_.shadow;
+    list_.set_always(par_id(object_, Slot::speed_pos), speed, shadow.shadowSpeedPos);
+    list_.set_always(par_id(object_, Slot::accel_pos), acceleration, shadow.shadowAccelPos);
+}
+
+void AutomatList::enter_limits_of_axis(uint8_t index)
+{
+    const axis_basis_move& limits = slave_.basis_move;
+    state(index)
+        .set(aut::max_slave_speed, limits.speed_pos, Entering::everything)
+        .set(aut::max_acceleration_1, limits.accel_pos, Entering::everything)
+        .set(aut::max_acceleration_2, limits.accel_pos, Entering::everything);
+}
+
 AutomatList& AutomatList::reset_states(uint8_t states, uint32_t function_mode,
                                        std::span<const uint8_t> further_states)
 {
-    MovementShadows& shadow = object_.shadow;
-    const float speed = shadow.shadowSpeedPos, acceleration = shadow.shadowAccelPos;
+    const auto reset_all = [&](bool enters_limits) {
+        const auto reset_one = [&](uint8_t index) {
+            reset_state(index);
+            if (enters_limits && index != 0)
+                enter_limits_of_axis(index);
+        };
+        for (uint8_t index = 0; index < states; ++index)
+            reset_one(index);
+        for (const uint8_t index : further_states)
+            reset_one(index);
+        if (function_mode != 0)
+            set_function_mode(function_mode);
+    };
+
+    // For a virtual axis the drive has no limits: a state gets the speed and the acceleration of the last movement.
     const axis_basis_move& limits = slave_.basis_move;
-    const auto set_movement = [&](float new_speed, float new_acceleration) {
-        list_.set_always(par_id(object_, Slot::speed_pos), new_speed, shadow.shadowSpeedPos);
-        list_.set_always(par_id(object_, Slot::accel_pos), new_acceleration, shadow.shadowAccelPos);
-    };
-    // A virtual axis has no limits but the speed and the acceleration of its last movement. They can be others for a moment, unless an
-    // event move may begin with them just then.
-    const bool has_limits =
-        is_real(slave_) || (speed == limits.speed_pos && acceleration == limits.accel_pos);
-    const bool may_change = !event_move_commands(object_);
-    if (!has_limits && may_change)
+    const float speed = object_.shadow.shadowSpeedPos;
+    const float acceleration = object_.shadow.shadowAccelPos;
+    if (is_real(slave_) || (speed == limits.speed_pos && acceleration == limits.accel_pos)) {
+        reset_all(false);
+    } else if (event_move_commands(object_)) { // it may begin with these at any moment, so they stay
+        reset_all(true);
+    } else {
         set_movement(limits.speed_pos, limits.accel_pos);
-    const auto reset_one = [&](uint8_t index) {
-        reset_state(index);
-        if (!has_limits && !may_change && index != 0)
-            state(index)
-                .set(aut::max_slave_speed, limits.speed_pos, Entering::everything)
-                .set(aut::max_acceleration_1, limits.accel_pos, Entering::everything)
-                .set(aut::max_acceleration_2, limits.accel_pos, Entering::everything);
-    };
-    for (uint8_t index = 0; index < states; ++index)
-        reset_one(index);
-    for (const uint8_t index : further_states)
-        reset_one(index);
-    if (function_mode != 0)
-        set_function_mode(function_mode);
-    if (!has_limits && may_change && std::isfinite(speed) && std::isfinite(acceleration))
-        set_movement(speed, acceleration);
+        reset_all(false);
+        if (std::isfinite(speed) && std::isfinite(acceleration))
+            set_movement(speed, acceleration);
+    }
     return state(0);
 }
 

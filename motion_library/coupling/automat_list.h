@@ -169,6 +169,9 @@ private:
                               std::span<const uint8_t> further_states);
     uint32_t function_mode_of_user() const;
     AutomatList& set_function_mode(uint32_t bits);
+    /// Enters the speed and the acceleration of the next movements.
+    void set_movement(float speed, float acceleration);
+    void enter_limits_of_axis(uint8_t state);
     void enter_held_back(bool state_index, bool event_index);
 
     template <class Value>
