@@ -43,27 +43,18 @@ AutomatList& AutomatList::enter_everything()
 AutomatList& AutomatList::state(uint8_t index)
 {
     state_ = index;
-    event_chosen_ = false;
     return *this;
 }
 
 AutomatList& AutomatList::event(uint8_t index)
 {
     event_ = index;
-    event_chosen_ = true;
     return *this;
 }
 
-AutomatList& AutomatList::enter_indices()
+AutomatList& AutomatList::enter_state_index()
 {
-    enter_held_back(true, event_chosen_);
-    return *this;
-}
-
-AutomatList& AutomatList::forget_choice()
-{
-    drive_state_ = unknown;
-    drive_event_ = unknown;
+    enter_held_back(true, false);
     return *this;
 }
 

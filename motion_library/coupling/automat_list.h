@@ -87,8 +87,8 @@ public:
     /// is left to the drive to refuse.
     AutomatList& state(uint8_t index);
     AutomatList& event(uint8_t index);
-    /// Enters the indices that are still held back, although no value may follow.
-    AutomatList& enter_indices();
+    /// Enters the index of the state, although no value may follow.
+    AutomatList& enter_state_index();
 
     template <class Record, class Value>
     AutomatList& set(AutomatParameter<Record, Value> parameter, std::type_identity_t<Value> value)
@@ -155,9 +155,6 @@ public:
     /// Takes back the function mode of a coupling. The movements of a virtual axis leave the limits of the states alone from then on.
     AutomatList& set_function_mode_of_user();
 
-    /// The next state and event get their index entries, even if the drive is known to have chosen them.
-    AutomatList& forget_choice();
-
 private:
     static constexpr int unknown = -1;
 
@@ -198,7 +195,6 @@ private:
     Entering entering_;
     uint8_t state_ = 0; ///< what the writer has chosen
     uint8_t event_ = 0;
-    bool event_chosen_ = false;
     int drive_state_ = unknown; ///< what the drive has chosen at the present end of the list
     int drive_event_ = unknown;
     uint8_t drive_lock_; ///< what the drive has at the present end of the list

@@ -145,7 +145,7 @@ void add_state(const Block& block, AutomatList& automat, DataWriter& writer)
 {
     const CamAutState_typ& state = block.Data.State[block.NextState];
     writer.choose(block.NextState, state);
-    automat.enter_indices();
+    automat.enter_state_index();
     if (block.NextState != 0)
         writer.parameters(state, PlainEntry::as_written);
     for (uint8_t index = 0; index < automat_events && !is_active(block) && state.Skip == 0; ++index)

@@ -109,7 +109,7 @@ Step send(BlockCall<MC_KQ_InitAutState_typ>& call, MC_KQ_InitAutState_typ& block
     if (runs && !automat.is_locked()) // a pass may begin between any two of the values
         automat.begin_change(automat_lock::until_next_state);
     writer.choose(block.StateIndexLatch, state);
-    automat.enter_indices();
+    automat.enter_state_index();
     if (block.StateIndexLatch != 0) {
         writer.state_master(state);
         automat.set(aut::repetitions, state.Repetitions);

@@ -119,13 +119,6 @@ struct WithCamExit : Base
         automat.event_source(2, blocks(events.leave_now()));
         automat.event_source(3, blocks(events.leave_at_cam_end()));
     }
-
-    static AutomatList& add_cam(const Block& block, AutomatList& automat)
-    {
-        return automat.set(aut::cam, block.CamIndex)
-            .set(aut::master_factor, block.DriveMasterFactor)
-            .set(aut::slave_factor, block.DriveSlaveFactor);
-    }
 };
 
 } // namespace motion_library::requests
