@@ -76,36 +76,42 @@ struct PassSets
 
 constexpr uint8_t other_set(uint8_t set) { return 1 - set; }
 
-/// What the couplings with two sets share. `Own` has these, beside `actual_state`:
+/// What the couplings with two sets share. The first event of the state `entry` always leads to the next set. `Own` has these:
 ///
-///     static uint8_t next_set(const Block&);                          // the one that an entry into the cam leads to
 ///     static bool holds_inputs(const Block&, uint8_t set);            // whether a set has the block's values
 ///     static void add_set(const Block&, AutomatList&, uint8_t set);   // writes them into it
 ///     // Enters the events of all states, with that set as the next: first its own, which must be right when it is entered.
 ///     // With `stays`, a pass of the other set is followed by its like.
 ///     static void lead_to(const Block&, AutomatList&, uint8_t set, bool stays);
-template <class Own, const auto& passes>
+template <class Own, const auto& passes, uint8_t entry>
 struct TwoSets
 {
-    /// Returns whether the automat still runs a pass that an update has replaced. No set is free then: a further update
-    /// first has the automat stay where it is.
+    /// Returns the set that an entry into the cam leads to. It has been written last.
     template <class Block>
-    static bool has_to_follow(const Block& block)
+    static uint8_t next_set(const Block& block)
     {
-        const auto pass = passes.find(Own::actual_state(block));
-        return pass && pass->set != Own::next_set(block);
+        return passes.set_of(program_of(block).state[entry].event[0].nextState);
+    }
+
+    /// Returns whether an automat in this state still runs a pass that an update has replaced. No set is free then: a further
+    /// update first has the automat stay where it is.
+    template <class Block>
+    static bool has_to_follow(const Block& block, uint8_t state)
+    {
+        const auto pass = passes.find(state);
+        return pass && pass->set != next_set(block);
     }
 
     template <class Block>
     static void stay(const Block& block, AutomatList& automat)
     {
-        Own::lead_to(block, automat, other_set(Own::next_set(block)), true);
+        Own::lead_to(block, automat, other_set(next_set(block)), true);
     }
 
     template <class Block>
     static void update(const Block& block, AutomatList& automat)
     {
-        uint8_t set = Own::next_set(block);
+        uint8_t set = next_set(block);
         if (!Own::holds_inputs(block, set)) {
             set = other_set(set);
             Own::add_set(block, automat, set);

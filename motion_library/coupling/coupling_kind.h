@@ -155,6 +155,27 @@ Value automat_value(const DRX40AXIS_typ* slave, Slot slot, uint16_t value_offset
     return cyclic_value<Value>(slave, par_id(object_of(slave), slot), value_offset).value_or(lost);
 }
 
+/// Returns the entry by which a block with a `StateOffset` follows the state of its automat.
+template <class Block>
+CyclicReadEntry read_of_state(Block& block)
+{
+    return automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+}
+
+/// Returns that state, or 0 after a restart of the drive.
+template <class Block>
+inline uint8_t actual_state(const Block& block)
+{
+    return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+}
+
+/// Returns the program of the slave's automat as the drive has it.
+template <class Block>
+inline const CamAutParShadow& program_of(const Block& block)
+{
+    return object_of(kept_of(block).SlaveLatch).automat;
+}
+
 /// Returns the deceleration with which a coupling halts its slave: the limit of the axis.
 float halt_deceleration(const DRX40AXIS_typ& slave);
 void add_halt(ParameterList&, const DRX40AXIS_typ& slave, float deceleration);

@@ -66,16 +66,7 @@ struct GearHooks : CouplingHooks<Record>
 
     static float max_master_speed(const Block& block) { return block.DriveMasterSpeed; }
 
-    static void reads(Block& block, CyclicReadRequest& request)
-    {
-        request.entry[0] =
-            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-    }
-
-    static uint8_t actual_state(const Block& block)
-    {
-        return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-    }
+    static void reads(Block& block, CyclicReadRequest& request) { request.entry[0] = read_of_state(block); }
 
     static void add_master_speed(const Block& block, AutomatList& automat)
     {

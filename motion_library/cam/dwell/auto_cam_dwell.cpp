@@ -63,11 +63,7 @@ struct AutoCamDwell : Hooks<MC_KQ_AutoCamDwell_typ, AutoCamDwell>
         return valid ? 0 : error::input_parameter_invalid;
     }
 
-    static void reads(Block& block, CyclicReadRequest& request)
-    {
-        request.entry[0] =
-            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-    }
+    static void reads(Block& block, CyclicReadRequest& request) { request.entry[0] = read_of_state(block); }
 
     static RequestShadow& shadow(const Block& block)
     {

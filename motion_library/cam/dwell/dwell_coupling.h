@@ -46,9 +46,6 @@ inline constexpr Wire in_motion[] = {{dfx::mux::parid_selector_input, Slot::auto
                                      {dfx::mux::parid_input6, one},
                                      {dfx::mux::mode, select_input}};
 
-/// Leads the automat back to the pass that it runs.
-inline constexpr uint8_t stay = first_further_list;
-
 inline constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::reads, Stage::application,
                                    Stage::program};
 
@@ -99,27 +96,21 @@ struct Hooks : requests::Hooks<Record, Own>
 
     // ---- The passes
 
-    using Sets = TwoSets<Own, passes>;
+    using Sets = TwoSets<Own, passes, waiting>;
 
-    static const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
     static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
-
-    static uint8_t next_set(const Block& block)
-    {
-        return passes.set_of(drive_of(block).state[waiting].event[0].nextState);
-    }
 
     static bool has_dwell(const Block& block, uint8_t set)
     {
-        return std::ranges::any_of(drive_of(block).state[state_of(set, later)].event, [&](const auto& event) {
-            return event.nextState == state_of(set, resting);
-        });
+        return std::ranges::any_of(
+            program_of(block).state[state_of(set, later)].event,
+            [&](const auto& event) { return event.nextState == state_of(set, resting); });
     }
     static int32_t dwell_length(const Block& block) { return std::max(block.DriveDwell, 1); }
 
     static bool holds_inputs(const Block& block, uint8_t set)
     {
-        const auto& states = drive_of(block).state;
+        const auto& states = program_of(block).state;
         return has_dwell(block, set) == (block.DriveDwell != 0) &&
                states[state_of(set, resting)].masterFactor == dwell_length(block) &&
                pass_in(states[state_of(set, first)]) == Own::pass_with(block, first) &&
@@ -157,28 +148,12 @@ struct Hooks : requests::Hooks<Record, Own>
         }
         Base::add_lead_out_curve(block, automat.state(leading_out))
             .events({{automat_event::state_end, event_attribute::at_state_end, waiting}});
-        const uint8_t set = next_set(block);
+        const uint8_t set = Sets::next_set(block);
         add_set(block, automat, set);
         lead_to(block, automat, set, false);
     }
 
     // ---- Changes while it runs
-
-    static Wish watch(Block& block)
-    {
-        const Wish wish = Base::watch(block);
-        return wish.id == update && Sets::has_to_follow(block) ? Wish::list(stay) : wish;
-    }
-
-    static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
-    {
-        switch (wanted) {
-        case commands: Base::add_commands(block, automat.list()); break;
-        case stay: Sets::stay(block, automat); break;
-        default: add_update(block, automat); break;
-        }
-        return 0;
-    }
 
     /// The passes have no need of the lock: it is for the lead-out, which a pass keeps until the dwell behind it has ended.
     /// Without a dwell no action would release it.
@@ -196,9 +171,7 @@ struct Hooks : requests::Hooks<Record, Own>
     {
         if (wanted == update || wanted == list_id::program)
             block.ConfirmedDwell = block.DriveDwell;
-        if (wanted == update)
-            block.ParametersUpdated = !edge::waits(block.UpdateLatch);
-        return {};
+        return Base::taken(block, wanted);
     }
 
     // ---- Outputs

@@ -80,25 +80,9 @@ void add_application_inputs(const Block& block, const DriveBlocks& blocks, Param
 
 // ---- The automat
 
-struct Sets : TwoSets<Sets, passes>
+struct Sets : TwoSets<Sets, passes, waiting>
 {
-
-    static const CamAutParShadow& drive_of(const Block& block)
-    {
-        return object_of(block.Internal.SlaveLatch).automat;
-    }
     static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
-
-    static uint8_t actual_state(const Block& block)
-    {
-        const AutomatStatus status = status_of(block);
-        return status.runs() ? status.state : waiting;
-    }
-
-    static uint8_t next_set(const Block& block)
-    {
-        return passes.set_of(drive_of(block).state[waiting].event[0].nextState);
-    }
 
     static CamPass pass_of(const Block& block, Turn turn)
     {
@@ -124,7 +108,7 @@ struct Sets : TwoSets<Sets, passes>
     static bool holds_inputs(const Block& block, uint8_t set)
     {
         for (const Turn turn : {leading_in, repeating, leading_out})
-            if (pass_in(drive_of(block).state[state_of(set, turn)]) != pass_of(block, turn))
+            if (pass_in(program_of(block).state[state_of(set, turn)]) != pass_of(block, turn))
                 return false;
         return true;
     }
@@ -207,7 +191,7 @@ void add_start_conditions(const Block& block, AutomatList& automat)
 bool moves_grid(const Block& block)
 {
     const int32_t period = block.Internal.Period;
-    const CamAutParShadow& drive = Sets::drive_of(block);
+    const CamAutParShadow& drive = program_of(block);
     const int32_t way = next_start(block) - drive.startPosition; // wraps
     return !starts_directly(block.Internal.Mode) && (drive.startInterval != period || way % period != 0);
 }
@@ -273,7 +257,11 @@ bool leads_in_from_lead_out(const Block& block)
     return !starts_directly(kept.Mode) && way % kept.Period == 0;
 }
 
-bool has_to_follow(const Block& block) { return Sets::has_to_follow(block); }
+bool has_to_follow(const Block& block)
+{
+    const AutomatStatus status = status_of(block);
+    return status.runs() && Sets::has_to_follow(block, status.state);
+}
 
 void add_program(const Block& block, AutomatList& automat)
 {

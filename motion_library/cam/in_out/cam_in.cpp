@@ -131,8 +131,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     static void reads(Block& block, CyclicReadRequest& request)
     {
-        const DRX40AXIS_typ* slave = block.SlaveLatch;
-        request.entry[0] = automat_read<uint8_t>(slave, Slot::automat_actual_state, block.StateOffset);
+        request.entry[0] = read_of_state(block);
         request.entry[1] = {.parId = transition_count(*block.SlaveLatch),
                             .size = sizeof(uint32_t),
                             .valueOffset = &block.TransitionsOffset};
@@ -190,12 +189,10 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     // ---- The cams
 
-    static const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
-
     /// Returns the place of the cam that was written last. It runs, or it is the next to do so.
     static uint8_t last_written(const Block& block)
     {
-        return place_of(drive_of(block).state[waiting].event[0].nextState);
+        return place_of(program_of(block).state[waiting].event[0].nextState);
     }
 
     static CamPass pass_of(const Block& block)
@@ -231,14 +228,14 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     static void lead_on(const Block& block, AutomatList& automat, uint8_t place)
     {
         set_exits(automat, period_of(place), period_of(block.Place), entry_backwards(block));
-        if (drive_of(block).state[period_before(place)].event[forwards].nextState != waiting)
+        if (program_of(block).state[period_before(place)].event[forwards].nextState != waiting)
             set_exits(automat, period_before(place), period_of(block.Place), entry_backwards(block));
     }
 
     /// Returns whether a place holds the block's cam already, and will go on repeating it.
     static bool repeats_cam(const Block& block, uint8_t place)
     {
-        const CamAutStateShadow& period = drive_of(block).state[period_of(place)];
+        const CamAutStateShadow& period = program_of(block).state[period_of(place)];
         return block.Periodic && period.event[forwards].nextState == period_of(place) &&
                pass_in(period) == pass_of(block);
     }
@@ -280,11 +277,6 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
 
     // ---- While coupled
 
-    static uint8_t actual_state(const Block& block)
-    {
-        return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-    }
-
     static bool runs_cam(const Block& block)
     {
         return actual_state(block) != waiting && actual_state(block) < state_count;
@@ -306,7 +298,7 @@ struct CamIn : CouplingHooks<MC_CamIn_typ>
     static uint16_t change(Block& block, AutomatList& automat, uint8_t)
     {
         const uint32_t count = transitions(block);
-        const uint32_t running = count != 0 ? count : first_period_number(drive_of(block).startState);
+        const uint32_t running = count != 0 ? count : first_period_number(program_of(block).startState);
         block.FirstPeriodNumber = running + 1;
         if (block.Progress == nothing_seen)
             block.PeriodNumber = running;

@@ -67,8 +67,7 @@ struct WithCamExit : Base
 
     static void reads(Block& block, CyclicReadRequest& request)
     {
-        request.entry[0] =
-            automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
+        request.entry[0] = read_of_state(block);
         request.entry[1] =
             automat_read<uint8_t>(block.SlaveLatch, Slot::automat_actual_cam_type, block.CamTypeOffset);
     }

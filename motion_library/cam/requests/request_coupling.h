@@ -4,6 +4,7 @@
 /// that it can't serve yet stays, and the next one takes it back.
 #pragma once
 
+#include "cam/cam_pass.h"
 #include "coupling/coupling.h"
 #include "frame/drive_block_modes.h"
 
@@ -21,6 +22,7 @@ enum OwnList : uint8_t
 {
     update = 1,
     commands,
+    stay, ///< leads the automat back to the pass that it runs
     first_further_list
 };
 
@@ -77,14 +79,16 @@ constexpr CouplingKind kind_of(uint16_t fb_id, std::span<const Stage> stages, ui
                        .halt = error::drive_error}};
 }
 
-/// `Own` is the block. It has these, beside `kind`, `take_inputs`, `notice`, `reads`, `drive_blocks`, `application`,
-/// `change` and `show`:
+/// `Own` is the block. It has these, beside `kind`, `take_inputs`, `notice`, `reads`, `drive_blocks`, `application` and
+/// `show`:
 ///
+///     using Sets = TwoSets<...>;                                  // of its passes
 ///     static uint16_t convert_all(Block&);                        // the inputs that an update takes over
 ///     static RequestShadow& shadow(const Block&);
 ///     static int32_t start_interval(const Block&);
 ///     static void add_event_sources(const Block&, AutomatList&);
 ///     static void add_states(const Block&, AutomatList&);         // with `add_entry`
+///     static void add_update(const Block&, AutomatList&);         // with `Sets::update`
 template <class Record, class Own>
 struct Hooks : CouplingHooks<Record>
 {
@@ -184,8 +188,9 @@ struct Hooks : CouplingHooks<Record>
     static Wish watch(Block& block)
     {
         if (edge::waits(block.UpdateLatch)) {
-            const uint16_t error = Own::convert_all(block);
-            return error != 0 ? Wish::halt(error) : Wish::list(update);
+            if (const uint16_t error = Own::convert_all(block))
+                return Wish::halt(error);
+            return Wish::list(Own::Sets::has_to_follow(block, actual_state(block)) ? stay : update);
         }
         if (edge::waits(block.StartLatch) || edge::waits(block.EndLatch))
             return Wish::list(commands, ListKind::movement_no_shadows);
@@ -205,6 +210,16 @@ struct Hooks : CouplingHooks<Record>
         }
     }
 
+    static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
+    {
+        switch (wanted) {
+        case commands: add_commands(block, automat.list()); break;
+        case stay: Own::Sets::stay(block, automat); break;
+        default: Own::add_update(block, automat); break;
+        }
+        return 0;
+    }
+
     static void sent(Block& block, uint8_t wanted)
     {
         Own::shadow(block).used = 1;
@@ -214,6 +229,13 @@ struct Hooks : CouplingHooks<Record>
             edge::take(block.EndLatch);
     }
 
+    static Wish taken(Block& block, uint8_t wanted)
+    {
+        if (wanted == update)
+            block.ParametersUpdated = !edge::waits(block.UpdateLatch);
+        return {};
+    }
+
     static void halt(Block& block, AutomatList& automat)
     {
         CouplingHooks<Record>::halt(block, automat);
@@ -221,11 +243,6 @@ struct Hooks : CouplingHooks<Record>
     }
 
     // ---- Outputs
-
-    static uint8_t actual_state(const Block& block)
-    {
-        return automat_value<uint8_t>(block.SlaveLatch, Slot::automat_actual_state, block.StateOffset);
-    }
 
     /// Writes `Active` and `ParametersUpdated`, and returns the state of the automat that the other outputs show.
     static uint8_t show_activity(Block& block, Phase phase)

@@ -43,11 +43,7 @@ enum Turn : uint8_t
 };
 constexpr PassSets<turns> passes = {{{1, 2, 5}, {8, 9, 10}}};
 
-enum FurtherList : uint8_t
-{
-    new_factor = first_further_list,
-    stay ///< leads the automat back to the pass that it runs
-};
+constexpr uint8_t new_factor = first_further_list;
 
 // ---- The drive blocks
 
@@ -200,8 +196,6 @@ bool take_lead_out(Block& block)
     return true;
 }
 
-const CamAutParShadow& drive_of(const Block& block) { return object_of(block.SlaveLatch).automat; }
-
 struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 {
     static constexpr Stage stages[] = {Stage::claim, Stage::link, Stage::application, Stage::reads,
@@ -209,7 +203,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     static constexpr CouplingKind kind =
         kind_of(fb_id::MC_KQ_CamTransition, stages, foreign_state, passes.states[1]);
 
-    using Sets = TwoSets<CamTransition, passes>;
+    using Sets = TwoSets<CamTransition, passes, before_lead_in>;
 
     static uint16_t convert_all(Block& block)
     {
@@ -282,11 +276,6 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     static uint8_t state_of(uint8_t set, Turn turn) { return passes.states[set][turn]; }
 
-    static uint8_t next_set(const Block& block)
-    {
-        return passes.set_of(drive_of(block).state[before_lead_in].event[0].nextState);
-    }
-
     static uint8_t entry_to(const Block& block, uint8_t set)
     {
         return has(block, coupling_option::lead_in) ? uint8_t{before_lead_in} : state_of(set, first);
@@ -316,14 +305,14 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
 
     static bool holds_inputs(const Block& block, uint8_t set)
     {
-        const auto& states = drive_of(block).state;
+        const auto& states = program_of(block).state;
         return pass_in(states[state_of(set, first)]) == pass_with(block, first, {}) &&
                pass_in(states[state_of(set, repeated)]) == pass_with(block, repeated, block.NewGap);
     }
 
     static void add_set(const Block& block, AutomatList& automat, uint8_t set)
     {
-        const CamAutStateShadow& before = drive_of(block).state[state_of(other_set(set), repeated)];
+        const CamAutStateShadow& before = program_of(block).state[state_of(other_set(set), repeated)];
         const Block::Gap old_gap = {before.compMasterDistance, before.compSlaveDistance};
         add_pass(automat, state_of(set, first), pass_with(block, first, {}));
         add_pass(automat, state_of(set, repeated), pass_with(block, repeated, block.NewGap));
@@ -377,7 +366,7 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
             automat.set(aut::master_factor, block.DriveMasterInterval)
                 .events({{start_position, event_attribute::at_once, before_lead_in}});
         }
-        const uint8_t set = next_set(block);
+        const uint8_t set = Sets::next_set(block);
         add_set(block, automat, set);
         lead_to(block, automat, set, false);
     }
@@ -422,9 +411,10 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     static Wish wish_for_factor(Block& block)
     {
         // An update that waits may have been converted already.
-        if (!follows_speed(block) || Sets::has_to_follow(block) || edge::waits(block.UpdateLatch))
+        if (!follows_speed(block) || Sets::has_to_follow(block, actual_state(block)) ||
+            edge::waits(block.UpdateLatch))
             return {};
-        const int32_t old = drive_of(block).state[state_of(next_set(block), repeated)].masterFactor;
+        const int32_t old = program_of(block).state[state_of(Sets::next_set(block), repeated)].masterFactor;
         block.DriveMasterFactor = automatic_factor(block);
         block.NewGap.Master = block.DriveMasterInterval - cam_length(block);
         return block.DriveMasterFactor != old ? Wish::list(new_factor) : Wish{};
@@ -434,30 +424,10 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
     {
         if (follows_speed(block))
             follow_speed(block);
-        Wish wish = Hooks::watch(block);
+        const Wish wish = Hooks::watch(block);
         if (wish.id == commands && object_of(block.SlaveLatch).axisState != kind.axis_state)
             return Wish::halt(error::init_axis_coupling_active);
-        if (wish.id == update && Sets::has_to_follow(block))
-            return Wish::list(stay);
         return wish.what == Wish::For::nothing ? wish_for_factor(block) : wish;
-    }
-
-    static uint16_t change(Block& block, AutomatList& automat, uint8_t wanted)
-    {
-        switch (wanted) {
-        case update:
-        case new_factor: add_update(block, automat); break;
-        case stay: Sets::stay(block, automat); break;
-        default: add_commands(block, automat.list()); break;
-        }
-        return 0;
-    }
-
-    static Wish taken(Block& block, uint8_t wanted)
-    {
-        if (wanted == update)
-            block.ParametersUpdated = !edge::waits(block.UpdateLatch);
-        return {};
     }
 
     // ---- Outputs
