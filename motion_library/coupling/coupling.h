@@ -57,8 +57,7 @@ Step serve(Call<Hooks>& call, const Wish& wish)
         if (wish.error != 0)
             return release_and_fail(call, wish.error);
         return leave_slave_at_rest<Hooks>(call, wish.what == Wish::For::rest ? uint8_t{coupled} : idle_state);
-    case Wish::For::halt: return call.fail(wish.error);
-    default: call.kept.DeferredError = wish.error; return call.go(stopping);
+    default: return end_with_error<Hooks>(call, wish);
     }
 }
 

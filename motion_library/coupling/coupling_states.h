@@ -1,9 +1,10 @@
-/// The states that all couplings go through, and what the three parts of their frame share.
+/// The states that all couplings go through, and what the parts of their frame share.
 #pragma once
 
 #include "coupling/coupling_kind.h"
 #include "frame/block_frame.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace motion_library::coupling
@@ -77,6 +78,11 @@ std::optional<Step> hindrance_by_ring(BlockCall<Block>& call, const MasterLink& 
     case Followers::starting: return Step::wait;
     default: return call.fail(error::master_axis_missing);
     }
+}
+
+constexpr bool has_stage(const CouplingKind& kind, Stage stage)
+{
+    return std::ranges::find(kind.stages, stage) != kind.stages.end();
 }
 
 inline bool moves(const DRX40AXIS_typ& slave) { return slave.movement.subject != movement::none; }

@@ -1,4 +1,4 @@
-#include "coupling/coupling_setup.h"
+#include "coupling/coupling_lists.h"
 
 #include "frame/axis_rest.h"
 
