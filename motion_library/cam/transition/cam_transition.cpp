@@ -7,6 +7,7 @@
 #include "cam/cam_lengths.h"
 #include "cam/cam_pass.h"
 #include "cam/requests/cam_exit.h"
+#include "cam/transition/automatic_factor.h"
 #include "frame/unit_conversion.h"
 
 #include "function_block_ids.h"
@@ -86,57 +87,7 @@ constexpr DriveBlockRow transition_blocks[] = {{DriveBlockKind::arith, 1, cam_pl
 // ---- Inputs
 
 bool has(const Block& block, uint16_t option) { return (block.OptionsLatch & option) != 0; }
-bool follows_speed(const Block& block) { return block.AutoFactorLatch == auto_factor_mode::by_speed; }
-bool measures_speed(const Block& block) { return follows_speed(block) && block.MasterParIDLatch != 0; }
 int32_t cam_length(const Block& block) { return block.MasterPeriod * block.DriveMasterFactor; }
-
-/// A master's speed in drive units, without its sign. It may be on its way to a greater one, and a pass that has begun keeps its
-/// factor.
-struct MasterSpeed
-{
-    float now;
-    float expected;
-};
-
-/// A master that stands may become as fast as the greatest speed. A movement to a target may never reach the speed of its command.
-MasterSpeed speed_of_master(const Block& block)
-{
-    float now = 0;
-    float expected = 0;
-    if (measures_speed(block)) {
-        now = cyclic_value<float>(block.SlaveLatch, block.SpeedParID, block.SpeedOffset).value_or(0);
-    } else {
-        const McObj& master = object_of(block.MasterLatch);
-        now = axis_of(master).status.speed;
-        if (master.axisState == state_continuous_motion)
-            expected = commanded_speed(*block.MasterLatch);
-    }
-    now = std::abs(now);
-    if (expected < standstill_speed)
-        expected = now < standstill_speed ? block.DriveMasterSpeed : now;
-    return {now < standstill_speed ? expected : now, expected};
-}
-
-/// Returns the master factor with which a pass lasts its time.
-int32_t automatic_factor(const Block& block)
-{
-    const float exact = block.PassSpeed * block.PassTime / static_cast<float>(block.MasterPeriod);
-    if (!(exact > 1))
-        return 1;
-    const int32_t largest = std::max(longest_master_length / block.MasterPeriod, 1);
-    int32_t factor = largest;
-    to_master_factor(exact, factor);
-    return std::min(factor, largest);
-}
-
-/// The time is too short when the drive can't run a pass in it.
-bool take_pass_time(Block& block)
-{
-    constexpr float least_cycles = 5;
-    block.PassTime = block.AutoFactorTime;
-    return block.PassTime >= least_cycles * object_of(block.SlaveLatch).mcNode->cycleTime &&
-           std::isfinite(block.PassTime);
-}
 
 bool take_intervals(Block& block)
 {
@@ -156,7 +107,7 @@ bool take_factors(Block& block, const NamedCam& cam)
     block.CamIndex = cam.index;
     block.MasterPeriod = cam.masterPeriod;
     if (follows_speed(block)) {
-        block.PassSpeed = std::max(block.PassSpeed, speed_of_master(block).expected);
+        expect_speed(block);
         block.DriveMasterFactor = automatic_factor(block);
     } else if (!to_master_factor(block.MasterFactor, block.DriveMasterFactor))
         return false;
@@ -382,30 +333,6 @@ struct CamTransition : WithCamExit<Hooks<Block, CamTransition>, exit_events>
         }
         Sets::update(block, automat);
         add_exit_position(block, drive_blocks(block), automat.list());
-    }
-
-    // ---- The automatic factor
-
-    /// A greater speed counts at once, and a lesser one when it has stayed the same for an interval: a pass may last longer
-    /// than asked, but the slave is never hurried. The speed of a command that the master does not get to counts no longer, either.
-    static void follow_speed(Block& block)
-    {
-        const MasterSpeed speed = speed_of_master(block);
-        const bool on_its_way = speed.expected > 1.1F * speed.now;
-        const float same = on_its_way ? 0.001F : 0.1F;
-        const float sum = speed.now + speed.expected;
-        const uint32_t transitions =
-            cyclic_value<uint32_t>(block.SlaveLatch, transition_count(*block.SlaveLatch),
-                                   block.TransitionsOffset)
-                .value_or(0);
-        if (!(std::abs(sum - block.SteadySpeed) <= same * block.SteadySpeed)) {
-            block.SteadySpeed = sum;
-            block.SteadySince = transitions;
-        }
-        if (transitions - block.SteadySince >= 2) // there is an interval between them
-            block.PassSpeed = on_its_way ? speed.now : speed.expected;
-        else
-            block.PassSpeed = std::max(block.PassSpeed, speed.expected);
     }
 
     static Wish wish_for_factor(Block& block)
