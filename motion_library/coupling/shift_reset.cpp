@@ -4,29 +4,25 @@
 #include "frame/drive_blocks.h"
 #include "state/library_records.h"
 
-#include "function_block_ids.h"
-
 namespace motion_library
 {
 
 namespace
 {
 
-/// Shifts of a higher kind than this outlast the end of a coupling.
-constexpr uint16_t last_passing_kind = 1;
-
-/// Returns whether the generator that `owner` holds is set back.
-bool ResetShift(const DRX40AXIS_typ* slave, uint16_t owner, aut::Common<uint16_t> additive, uint16_t kind,
-                uint8_t reset_mark, ParameterList& list)
+/// Returns whether the shift's generator is set back.
+bool ResetShift(const DRX40AXIS_typ* slave, ShiftOf shift, ParameterList& list)
 {
     static constexpr DriveBlockRow generator[] = {{DriveBlockKind::mpgen}};
+    const uint16_t owner = generator_owner(shift);
     const DriveBlocks blocks(slave, owner, generator);
     if (!blocks.created(DriveBlockKind::mpgen)) // the drive would refuse the whole list
         return false;
-    if (kind > last_passing_kind && reset_mark != 1)
+    const bool outlasts_coupling = shift_channel(slave, owner).activeKind >= shift_kind::absolute_kept;
+    if (outlasts_coupling && reset_marks(object_of(slave), shift).wanted == 0)
         return false;
-    if (object_of(slave).automat.*additive.shadow == blocks(dfx::mpgen::output_value_i4))
-        detach_shift(list, *slave, additive);
+    if (object_of(slave).automat.*additive_axis(shift).shadow == blocks(dfx::mpgen::output_value_i4))
+        detach_shift(list, *slave, shift);
     blocks.set(list, dfx::mpgen::mode, 0);
     blocks.set(list, dfx::mpgen::target_position, 0);
     return true;
@@ -43,8 +39,9 @@ bool may_follow_master(const DRX40AXIS_typ& slave)
 
 } // namespace
 
-void detach_shift(ParameterList& list, const DRX40AXIS_typ& slave, aut::Common<uint16_t> additive)
+void detach_shift(ParameterList& list, const DRX40AXIS_typ& slave, ShiftOf shift)
 {
+    const auto additive = additive_axis(shift);
     AutomatList(list, slave).set(additive, 0);
     list.overwrites(object_of(&slave).automat.*additive.shadow);
 }
@@ -55,25 +52,22 @@ std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, P
         return ShiftReset{};
     if (!lockMcModDfx(slave))
         return std::nullopt;
-    const McObj& object = object_of(slave);
-    const CouplingState& state = object.coupling;
-    const ShiftReset reset = {ResetShift(slave, fb_id::MC_KQ_Phasing, aut::additive_master,
-                                         object.phaseShift.activeKind, state.phaseShiftResetMark, list),
-                              ResetShift(slave, fb_id::MC_KQ_Offset, aut::additive_slave,
-                                         object.offsetShift.activeKind, state.offsetShiftResetMark, list)};
+    const ShiftReset reset = {ResetShift(slave, ShiftOf::phase, list),
+                              ResetShift(slave, ShiftOf::offset, list)};
     unlockMcModDfx(slave);
     return reset;
 }
 
 void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset reset)
 {
-    CouplingState& state = object_of(slave).coupling;
-    state.phaseShiftResetDone = reset.phase;
-    state.offsetShiftResetDone = reset.offset;
-    if (reset.phase)
-        state.phaseShiftResetMark = 0;
-    if (reset.offset)
-        state.offsetShiftResetMark = 0;
+    const auto note = [&](ShiftOf shift, bool done) {
+        const ResetMarks marks = reset_marks(object_of(slave), shift);
+        marks.done = done;
+        if (done)
+            marks.wanted = 0;
+    };
+    note(ShiftOf::phase, reset.phase);
+    note(ShiftOf::offset, reset.offset);
 }
 
 } // namespace motion_library

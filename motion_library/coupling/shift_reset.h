@@ -4,14 +4,42 @@
 
 #include "coupling/automat_list.h"
 
+#include "function_block_ids.h"
+#include "shifts.h"
+
 #include <optional>
 
 namespace motion_library
 {
 
+/// Returns the block under whose id the generator is booked that the start of a coupling sets back.
+constexpr uint8_t generator_owner(ShiftOf shift)
+{
+    return shift == ShiftOf::offset ? fb_id::MC_KQ_Offset : fb_id::MC_KQ_Phasing;
+}
+
+constexpr aut::Common<uint16_t> additive_axis(ShiftOf shift)
+{
+    return shift == ShiftOf::offset ? aut::additive_slave : aut::additive_master;
+}
+
+/// What the shift blocks and `ResetPhaseAndOffsetShift` tell each other.
+struct ResetMarks
+{
+    uint8_t& wanted; ///< the next coupling sets the generator back, whatever the kind of the shift
+    uint8_t& done;   ///< a coupling has switched it off and set it to 0
+};
+
+inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
+{
+    CouplingState& state = slave.coupling;
+    return shift == ShiftOf::offset ? ResetMarks{state.offsetShiftResetMark, state.offsetShiftResetDone}
+                                    : ResetMarks{state.phaseShiftResetMark, state.phaseShiftResetDone};
+}
+
 /// Has the automat forget a shift's generator, which leaves the slave's place as it is. Do this before the generator is set
 /// back: a halted automat goes on watching its master and can be restarted.
-void detach_shift(ParameterList&, const DRX40AXIS_typ& slave, aut::Common<uint16_t> additive);
+void detach_shift(ParameterList&, const DRX40AXIS_typ& slave, ShiftOf);
 
 /// Which generators a list sets back. One that the axis does not have, or whose block keeps its shift, is left alone.
 struct ShiftReset

@@ -27,35 +27,10 @@ enum class GeneratorStatus : uint8_t
     at_speed = 3
 };
 
-/// Returns the block under whose id the generator is booked that the start of a coupling sets back.
-constexpr uint8_t generator_owner(ShiftOf shift)
-{
-    return shift == ShiftOf::offset ? fb_id::MC_KQ_Offset : fb_id::MC_KQ_Phasing;
-}
-
-constexpr aut::Common<uint16_t> additive_axis(ShiftOf shift)
-{
-    return shift == ShiftOf::offset ? aut::additive_slave : aut::additive_master;
-}
-
 /// Makes a generator's output the additive axis, unless it is that already. The slave does not jump by this.
 inline void add_to_automat(ParameterList& list, const DRX40AXIS_typ& slave, ShiftOf shift, uint16_t output)
 {
     AutomatList(list, slave).set(additive_axis(shift), output);
-}
-
-/// What the shift blocks and `ResetPhaseAndOffsetShift` tell each other.
-struct ResetMarks
-{
-    uint8_t& wanted; ///< the next coupling sets the generator back, whatever the kind of the shift
-    uint8_t& done;   ///< a coupling has switched it off and set it to 0
-};
-
-inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
-{
-    CouplingState& state = slave.coupling;
-    return shift == ShiftOf::offset ? ResetMarks{state.offsetShiftResetMark, state.offsetShiftResetDone}
-                                    : ResetMarks{state.phaseShiftResetMark, state.phaseShiftResetDone};
 }
 
 /// A slave that is coupled again without a reset would jump with the generator. So would one that an event move has taken: it

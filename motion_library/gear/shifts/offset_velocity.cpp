@@ -187,7 +187,7 @@ struct OffsetVelocity : ShiftHooks<MC_KQ_OffsetVelocity_typ>
             write_speed(block, blocks, 0);
             blocks.set(list, dfx::mpgen::mode, generator_off);
             if (request == Request::park && may_return_to_zero(*block.AxisLatch, shift)) {
-                detach_shift(list, *block.AxisLatch, additive_axis(shift));
+                detach_shift(list, *block.AxisLatch, shift);
                 blocks.set(list, dfx::mpgen::target_position, 0);
             }
             return 0;

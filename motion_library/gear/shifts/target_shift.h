@@ -179,7 +179,7 @@ struct TargetShift : ShiftHooks<Record>
             blocks.set(list, dfx::mpgen::mode, generator_off);
         add_no_speed(block, blocks, list);
         if (request == Request::park && returns_to_zero(block)) {
-            detach_shift(list, *block.AxisLatch, additive_axis(Own::shift));
+            detach_shift(list, *block.AxisLatch, Own::shift);
             blocks.set(list, dfx::mpgen::target_position, 0);
             blocks.set(list, target_variable, 0);
         }
