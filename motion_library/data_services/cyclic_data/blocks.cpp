@@ -2,9 +2,8 @@
 
 #include "cyclic_data.h"
 
-#include "frame/block_frame.h"
 #include "frame/cyclic_data/packing.h"
-#include "frame/cyclic_data/setup.h"
+#include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 
 #include "function_block_ids.h"
@@ -18,113 +17,84 @@ namespace
 constexpr uint8_t read_running = 10;
 constexpr uint8_t running = 30; ///< of `MC_KQ_CyclicWrite`
 
-bool wrong_data(const void* address, uint16_t& error)
-{
-    error = address == nullptr ? error::data_address_invalid : 0;
-    return error != 0;
-}
-
+/// Returns 0 or an error.
 template <class Block>
-bool wrong_mode(const Block& block, uint16_t& error)
+uint16_t take_inputs(Block& block)
 {
-    const bool can = block.Axis->head.interface_type == interface_type::can;
-    if (block.Mode > cyclic_read_mode::every_cycle)
-        error = error::input_parameter_invalid;
-    else if (block.Mode == cyclic_read_mode::every_cycle && can)
-        error = error::not_available_on_can;
-    return error != 0;
-}
-
-template <class Block>
-void latch_inputs(Block& block)
-{
+    if (block.DataAddress == nullptr)
+        return error::data_address_invalid;
+    if constexpr (requires { block.ModeLatch; }) {
+        const bool can = block.AxisLatch->head.interface_type == interface_type::can;
+        if (block.Mode > cyclic_read_mode::every_cycle)
+            return error::input_parameter_invalid;
+        if (block.Mode == cyclic_read_mode::every_cycle && can)
+            return error::not_available_on_can;
+        block.ModeLatch = block.Mode;
+    }
     block.ParIDLatch = block.ParID;
     block.DataAddressLatch = block.DataAddress;
     block.DataTypeLatch = block.DataType;
-    if constexpr (requires { block.ModeLatch; })
-        block.ModeLatch = block.Mode;
+    return 0;
 }
 
 template <class Block>
-Step start(BlockCall<Block>& call, Block& block, uint8_t first_state)
+Step begin(BlockCall<Block>& call, Block& block, uint8_t first_state)
 {
-    uint16_t error = 0;
-    if (wrong_data(block.DataAddress, error))
-        return call.fail(error);
-    if constexpr (requires { block.ModeLatch; }) {
-        if (wrong_mode(block, error))
-            return call.fail(error);
-    }
-    latch_inputs(block);
-    return call.go(first_state);
+    const uint16_t error = take_inputs(block);
+    return error == 0 ? call.go(first_state) : call.fail(error);
 }
 
-/// What a set-up's answer means for the block.
-template <class Block>
-Step after_setup(BlockCall<Block>& call, SetupResult result, uint16_t error, uint8_t next_state)
+/// Enters the parameter that the user program names. The set-up finds out its size.
+template <class Request, class Block>
+auto& enter_parameter(Request& request, const Block& block)
 {
-    switch (result) {
-    case SetupResult::done: call.report(MC_TRC_FB_DONE); return call.go(next_state);
-    case SetupResult::error: return call.fail(error);
-    case SetupResult::restart: return call.go(idle_state);
-    case SetupResult::released: return call.go(idle_state, Step::wait);
-    case SetupResult::aborted: return call.fail(error::parameter_list_failed);
-    case SetupResult::busy: break;
-    }
-    return Step::wait;
+    request.expectedType = block.DataTypeLatch;
+    request.refusal = error::input_parameter_invalid;
+    request.entry[0].parId = block.ParIDLatch;
+    return request.entry[0];
+}
+
+/// Reports the end of a set-up, which has led to `next_state` then.
+template <class Block>
+Step report_end(BlockCall<Block>& call, Step step, uint8_t next_state)
+{
+    if (call.kept.State == next_state)
+        call.report(MC_TRC_FB_DONE);
+    return step;
 }
 
 // ---- MC_KQ_InitCyclicRead, MC_KQ_InitCyclicWrite
 
-SetupResult set_up(MC_KQ_InitCyclicRead_typ& block, uint16_t& error)
+Step set_up(BlockCall<MC_KQ_InitCyclicRead_typ>& call, MC_KQ_InitCyclicRead_typ& block)
 {
-    CyclicReadRequest request = {.axis = block.AxisLatch,
-                                 .state = block.State,
-                                 .listKey = block.ListLockKey,
-                                 .cyclicKey = block.CyclicLockKey,
-                                 .expectedType = block.DataTypeLatch,
-                                 .refusal = error::input_parameter_invalid,
-                                 .mode = block.ModeLatch};
-    request.entry[0] = {.parId = block.ParIDLatch,
-                        .size = 1,
-                        .destination = block.DataAddressLatch,
-                        .valueOffset = &block.ValueOffset};
-    const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_InitCyclicRead);
-    error = request.errorId;
-    return result;
+    CyclicReadRequest request = read_request(call);
+    request.mode = block.ModeLatch;
+    CyclicReadEntry& entry = enter_parameter(request, block);
+    entry.destination = block.DataAddressLatch;
+    entry.valueOffset = &block.ValueOffset;
+    return set_up_reading(call, request, done_state);
 }
 
-SetupResult set_up(MC_KQ_InitCyclicWrite_typ& block, uint16_t& error)
+Step set_up(BlockCall<MC_KQ_InitCyclicWrite_typ>& call, MC_KQ_InitCyclicWrite_typ& block)
 {
-    CyclicWriteRequest request = {.axis = block.AxisLatch,
-                                  .state = block.State,
-                                  .listKey = block.ListLockKey,
-                                  .cyclicKey = block.CyclicLockKey,
-                                  .expectedType = block.DataTypeLatch,
-                                  .refusal = error::input_parameter_invalid};
-    request.entry[0] = {.parId = block.ParIDLatch,
-                        .size = 1,
-                        .source = block.DataAddressLatch,
-                        .slotIndex = &block.SlotIndex};
-    const SetupResult result = CyclicWriteInit(request, fb_id::MC_KQ_InitCyclicWrite);
-    error = request.errorId;
-    return result;
+    CyclicWriteRequest request = write_request(call);
+    CyclicWriteEntry& entry = enter_parameter(request, block);
+    entry.source = block.DataAddressLatch;
+    entry.slotIndex = &block.SlotIndex;
+    return set_up_writing(call, request, done_state);
 }
 
 /// A new edge waits for a set-up whose list has been sent.
 template <class Block>
-void call_init_block(Block& block, uint16_t fb_id, uint8_t first_state)
+void call_init_block(Block& record, uint16_t fb_id, uint8_t first_state)
 {
-    run_block(block, {.fb_id = fb_id, .on_edge = OnEdge::wait}, [&](BlockCall<Block>& call, Block&) {
+    run_block(record, {.fb_id = fb_id, .on_edge = OnEdge::wait}, [&](BlockCall<Block>& call, Block& block) {
         if (block.State == idle_state)
-            return start(call, block, first_state);
+            return begin(call, block, first_state);
         if (block.State == first_state && call.new_edge())
             return call.go(idle_state);
-        if (!call.ready(check::initialised))
-            return Step::wait;
-        uint16_t error = 0;
-        const SetupResult result = set_up(block, error);
-        return after_setup(call, result, error, done_state);
+        return call.ready(check::initialised) ? report_end(call, set_up(call, block), done_state)
+                                              : Step::wait;
     });
 }
 
@@ -134,9 +104,9 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
 {
     switch (block.State) {
     case idle_state:
-        if (start(call, block, idle_state) == Step::wait || !call.axis_initialised())
-            return Step::wait;
-        return call.go(cyclic_setup::read);
+        if (const uint16_t error = take_inputs(block))
+            return call.fail(error);
+        return call.axis_initialised() ? call.go(cyclic_setup::read) : Step::wait;
 
     case read_running: {
         if (!call.enabled())
@@ -155,17 +125,11 @@ Step run_cyclic_read(BlockCall<MC_KQ_CyclicRead_typ>& call, MC_KQ_CyclicRead_typ
     }
 
     default: {
-        CyclicReadRequest request = {.axis = block.AxisLatch,
-                                     .state = block.State,
-                                     .listKey = block.ListLockKey,
-                                     .cyclicKey = block.CyclicLockKey,
-                                     .expectedType = block.DataTypeLatch,
-                                     .refusal = error::input_parameter_invalid,
-                                     .mode = block.ModeLatch,
-                                     .triggerHeld = call.enabled()};
-        request.entry[0] = {.parId = block.ParIDLatch, .size = 1, .valueOffset = &block.ValueOffset};
-        const SetupResult result = CyclicReadInit(request, fb_id::MC_KQ_CyclicRead);
-        return after_setup(call, result, request.errorId, read_running);
+        CyclicReadRequest request = read_request(call);
+        request.mode = block.ModeLatch;
+        request.triggerHeld = call.enabled();
+        enter_parameter(request, block).valueOffset = &block.ValueOffset;
+        return report_end(call, set_up_reading(call, request, read_running), read_running);
     }
     }
 }
@@ -177,7 +141,7 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
     if (block.DataAddress != nullptr)
         block.DataAddressLatch = block.DataAddress;
     switch (block.State) {
-    case idle_state: return start(call, block, cyclic_setup::write);
+    case idle_state: return begin(call, block, cyclic_setup::write);
 
     case running: {
         CyclicWriteSlot* slot = own_write_slot(block.AxisLatch, block.ParIDLatch, block.SlotIndex);
@@ -200,18 +164,11 @@ Step run_cyclic_write(BlockCall<MC_KQ_CyclicWrite_typ>& call, MC_KQ_CyclicWrite_
             return call.go(idle_state, Step::wait);
         if (!call.ready(check::initialised))
             return Step::wait;
-        CyclicWriteRequest request = {.axis = block.AxisLatch,
-                                      .state = block.State,
-                                      .listKey = block.ListLockKey,
-                                      .cyclicKey = block.CyclicLockKey,
-                                      .expectedType = block.DataTypeLatch,
-                                      .refusal = error::input_parameter_invalid};
-        request.entry[0] = {.parId = block.ParIDLatch,
-                            .size = 1,
-                            .initial = block.DataAddressLatch,
-                            .slotIndex = &block.SlotIndex};
-        const SetupResult result = CyclicWriteInit(request, fb_id::MC_KQ_CyclicWrite);
-        return after_setup(call, result, request.errorId, running);
+        CyclicWriteRequest request = write_request(call);
+        CyclicWriteEntry& entry = enter_parameter(request, block);
+        entry.initial = block.DataAddressLatch;
+        entry.slotIndex = &block.SlotIndex;
+        return report_end(call, set_up_writing(call, request, running), running);
     }
     }
 }
