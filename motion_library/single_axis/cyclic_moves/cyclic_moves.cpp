@@ -322,14 +322,6 @@ Step wait_for_place(BlockCall<Block>& call)
 }
 
 template <class Block>
-void add_halt(ParameterList& list, const Block& block, Slot command)
-{
-    float deceleration = block.DriveDeceleration;
-    CopyDecelLimit(block.AxisLatch, deceleration);
-    list.set(par_id(object_of(block.AxisLatch), command), deceleration);
-}
-
-template <class Block>
 Step end_other_kind(BlockCall<Block>& call, Block& block)
 {
     if (!may_follow_other_kind(block))
@@ -339,7 +331,7 @@ Step end_other_kind(BlockCall<Block>& call, Block& block)
         return Step::wait;
     if (call.object().axisState == state_torque_control)
         leave_torque_control(list, call.axis(), block.DriveDeceleration);
-    add_halt(list, block, Slot::halt);
+    add_halt(list, call.axis(), block.DriveDeceleration);
     return call.send(list, ListKind::movement, waiting_for_other_kind);
 }
 
@@ -500,8 +492,9 @@ Step halt(BlockCall<Block>& call, Block& block)
     block.Active = false;
     call.object().setValuePlace.feedsPosition = false; // the axis leaves the last one behind
     const Slot command = options_of(block).ends_with_stop ? Slot::stop : Slot::halt;
-    return send_own_halt(call, waiting_for_halt,
-                         [&](ParameterList& list) { add_halt(list, block, command); });
+    return send_own_halt(call, waiting_for_halt, [&](ParameterList& list) {
+        add_halt(list, call.axis(), block.DriveDeceleration, command);
+    });
 }
 
 // ---- The engine

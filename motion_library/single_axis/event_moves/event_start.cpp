@@ -5,7 +5,6 @@
 #include "function_block_ids.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace motion_library
 {
@@ -103,12 +102,8 @@ Booking add_event_start(ParameterList& list, const DRX40AXIS_typ& axis, const Ev
 
 void add_event_halt(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration)
 {
-    const McObj& object = object_of(&axis);
-    if (!std::isfinite(deceleration))
-        deceleration = 0; // an axis can always be halted
-    CopyDecelLimit(&axis, deceleration);
-    list.set(par_id(object, Slot::event_mode), disarmed);
-    list.set(par_id(object, Slot::halt), deceleration);
+    list.set(par_id(object_of(&axis), Slot::event_mode), disarmed);
+    add_halt(list, axis, deceleration);
 }
 
 } // namespace motion_library

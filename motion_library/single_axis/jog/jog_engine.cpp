@@ -311,15 +311,10 @@ Step halt(Jog& jog)
         return jog.fail(jog.error_stop_error());
     if (!jog.commands() || jog.stopped())
         return jog.lost_axis();
-    float deceleration = to_drive_speed(object.modulo, block.Deceleration);
-    if (!std::isfinite(deceleration))
-        deceleration = 0; // an axis can always be halted
-    CopyDecelLimit(block.AxisLatch, deceleration);
-
     ParameterList list = jog.list();
     if (!list)
         return Step::wait;
-    list.set(par_id(object, Slot::halt), deceleration);
+    add_halt(list, jog.axis(), to_drive_speed(object.modulo, block.Deceleration));
     if (list.send(ListKind::movement, jog.fb_id()) != Sent::accepted)
         return Step::wait;
     block.Halting = halt_is_on_its_way;

@@ -5,6 +5,7 @@
 #include "moves.h"
 
 #include <bit>
+#include <cmath>
 
 namespace motion_library
 {
@@ -48,6 +49,14 @@ void add_accelerations(ParameterList& list, McObj& object, const MovementValues&
     list.set_changed(par_id(object, Slot::decel_pos), values.decelPos, shadow.shadowDecelPos);
     list.set_changed(par_id(object, Slot::accel_neg), values.accelNeg, shadow.shadowAccelNeg);
     list.set_changed(par_id(object, Slot::decel_neg), values.decelNeg, shadow.shadowDecelNeg);
+}
+
+void add_halt(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration, Slot command)
+{
+    if (!std::isfinite(deceleration))
+        deceleration = 0;
+    CopyDecelLimit(&axis, deceleration);
+    list.set(par_id(object_of(&axis), command), deceleration);
 }
 
 void set_commanded_target(McObj& object, int32_t base, int32_t inside)

@@ -6,7 +6,7 @@
 #include "frame/cyclic_data/setup_step.h"
 #include "frame/cyclic_data/values.h"
 #include "single_axis/motor.h"
-#include "single_axis/moves/limits.h"
+#include "single_axis/moves/movement_entries.h"
 #include "single_axis/torque/torque_lists.h"
 
 namespace motion_library
@@ -153,11 +153,8 @@ public:
         add_end_of_torque(list, axis(), block.EndDeceleration);
         // What ran when the block took the axis goes on until the torque starts, and has nobody else to end it.
         const bool may_wait_for_start = !HasExecute<Block> && this->commands() && !block.Active;
-        if (may_wait_for_start && axis().movement.subject != movement::none) {
-            float deceleration = block.EndDeceleration;
-            CopyDecelLimit(&axis(), deceleration);
-            list.set(par_id(object(), Slot::halt), deceleration);
-        }
+        if (may_wait_for_start && axis().movement.subject != movement::none)
+            add_halt(list, axis(), block.EndDeceleration);
         return this->send(list, ListKind::setup, torque_state::waiting_for_end, with_drive_blocks);
     }
 
