@@ -366,15 +366,9 @@ template <class Block>
 void add_limits(ParameterList& list, const Block& block)
 {
     McObj& object = object_of(block.AxisLatch);
-    const auto given = [](float value, double least, float limit) { return value > least ? value : limit; };
-    const MovementValues limits = limits_in_force(*block.AxisLatch);
     const float speed = FollowsPosition<Block> ? block.DriveVelocity : 0;
-    MovementValues values = {given(speed, least_speed, limits.speedPos),
-                             given(speed, least_speed, limits.speedNeg),
-                             given(block.DriveAcceleration, least_acceleration, limits.accelPos),
-                             given(block.DriveDeceleration, least_acceleration, limits.decelPos),
-                             given(block.DriveAcceleration, least_acceleration, limits.accelNeg),
-                             given(block.DriveDeceleration, least_acceleration, limits.decelNeg)};
+    MovementValues values = in_both_directions(speed, block.DriveAcceleration, block.DriveDeceleration);
+    replace_small_values(values, limits_in_force(*block.AxisLatch), true);
     keep_within_limits(*block.AxisLatch, values);
     if (FollowsPosition<Block>) {
         add_speeds_to_target(list, object, values);

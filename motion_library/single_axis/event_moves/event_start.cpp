@@ -40,8 +40,7 @@ void add_comparator(ParameterList& list, const DriveBlocks& blocks, const EventI
 void add_limits(ParameterList& list, const DRX40AXIS_typ& axis, const EventStart& start)
 {
     McObj& object = object_of(&axis);
-    MovementValues values = {start.speed,        start.speed,        start.acceleration,
-                             start.deceleration, start.acceleration, start.deceleration};
+    MovementValues values = in_both_directions(start.speed, start.acceleration, start.deceleration);
     replace_small_values(axis, values, !starts_at_speed(start));
     if (starts_at_speed(start) && start.target_par_id != 0) {
         const MovementValues limits = limits_in_force(axis);

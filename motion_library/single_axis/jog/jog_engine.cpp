@@ -199,10 +199,9 @@ MovementValues drive_values(Jog& jog)
 {
     JogBlock& block = jog.block;
     const ModuloRecord& position = jog.object().modulo;
-    const float velocity = to_drive_speed(position, block.VelocityLatch);
-    const float acceleration = to_drive_speed(position, block.AccelerationLatch);
-    const float deceleration = to_drive_speed(position, block.DecelerationLatch);
-    MovementValues values = {velocity, velocity, acceleration, deceleration, acceleration, deceleration};
+    MovementValues values = in_both_directions(to_drive_speed(position, block.VelocityLatch),
+                                               to_drive_speed(position, block.AccelerationLatch),
+                                               to_drive_speed(position, block.DecelerationLatch));
     replace_small_values(jog.axis(), values, true);
     block.DriveVelocity = block.PositiveLatch ? values.speedPos : values.speedNeg;
     block.DriveAcceleration = block.PositiveLatch ? values.accelPos : values.accelNeg;

@@ -38,12 +38,8 @@ MovementValues limits_in_force(const DRX40AXIS_typ& axis)
                                                                        : limits_by_type(axis);
 }
 
-void replace_small_values(const DRX40AXIS_typ& axis, MovementValues& values, bool speeds_too)
+void replace_small_values(MovementValues& values, const MovementValues& limits, bool speeds_too)
 {
-    const uint8_t set = object_of(&axis).plcopen.stopConfigMode;
-    if (set != limit_set::axis && set != limit_set::basis_movements)
-        return;
-    const MovementValues limits = limits_of(axis, set);
     if (speeds_too && !(static_cast<double>(values.speedPos) > least_speed)) {
         values.speedPos = limits.speedPos;
         values.speedNeg = limits.speedNeg;
@@ -56,6 +52,13 @@ void replace_small_values(const DRX40AXIS_typ& axis, MovementValues& values, boo
         values.decelPos = limits.decelPos;
         values.decelNeg = limits.decelNeg;
     }
+}
+
+void replace_small_values(const DRX40AXIS_typ& axis, MovementValues& values, bool speeds_too)
+{
+    const uint8_t set = object_of(&axis).plcopen.stopConfigMode;
+    if (set == limit_set::axis || set == limit_set::basis_movements)
+        replace_small_values(values, limits_of(axis, set), speeds_too);
 }
 
 uint8_t CopyDecelLimit(const DRX40AXIS_typ* axis, float& deceleration)

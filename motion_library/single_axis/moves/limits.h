@@ -23,6 +23,12 @@ struct MovementValues
     float decelNeg;
 };
 
+/// Returns the values of a movement that is alike in both directions.
+constexpr MovementValues in_both_directions(float speed, float acceleration, float deceleration)
+{
+    return {speed, speed, acceleration, deceleration, acceleration, deceleration};
+}
+
 /// Returns the limits that a `limit_set` other than `none` stands for.
 MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
 /// Returns the limits of a real axis, or the values of the basis movements, which are the limits of a virtual one.
@@ -34,7 +40,9 @@ MovementValues limits_in_force(const DRX40AXIS_typ&);
 inline constexpr double least_speed = 0.5;
 inline constexpr double least_acceleration = 0.1;
 
-/// Replaces the values that are too small by the limits that the axis is set to.
+/// Replaces the values that are too small by those of `limits`.
+void replace_small_values(MovementValues&, const MovementValues& limits, bool speeds_too);
+/// Replaces them by the limits that the axis is set to. With `limit_set::none` they stay.
 void replace_small_values(const DRX40AXIS_typ&, MovementValues&, bool speeds_too);
 
 /// Keeps a deceleration for stopping within the axis's limit, which also stands in for a value that is too small or

@@ -157,8 +157,8 @@ MovementValues drive_values(Move& move)
     if (move.kind.way == Way::halt)
         CopyDecelLimit(&axis, block.DriveDeceleration);
 
-    MovementValues values = {block.DriveVelocity,     block.DriveVelocity,     block.DriveAcceleration,
-                             block.DriveDeceleration, block.DriveAcceleration, block.DriveDeceleration};
+    MovementValues values =
+        in_both_directions(block.DriveVelocity, block.DriveAcceleration, block.DriveDeceleration);
     if (move.kind.way != Way::halt)
         replace_small_values(axis, values, move.kind.has_target());
     return values;
