@@ -1,16 +1,13 @@
 // The four cyclic moves: claim the axis, open a way for the set values, start the drive's movement and feed it.
 
-#include "cyclic_moves.h"
+#include "single_axis/cyclic_moves/cyclic_inputs.h"
 
 #include "frame/axis_request.h"
 #include "frame/axis_rest.h"
 #include "frame/drive_block_modes.h"
 #include "frame/network_channels/receive_channels.h"
 #include "frame/service_request.h"
-#include "frame/unit_conversion.h"
 #include "single_axis/cyclic_moves/set_value_channel.h"
-#include "single_axis/motor.h"
-#include "single_axis/moves/movement_entries.h"
 #include "single_axis/moves/own_halt.h"
 #include "single_axis/power_and_status/override.h"
 
@@ -46,12 +43,6 @@ enum State : uint8_t
     coming_to_rest
 };
 
-// clang-format off
-template <class Block> concept FollowsPosition = requires(Block block) { block.CyclicPosition; };
-template <class Block> concept HasOptions = requires(Block block) { block.AdditiveParID; };
-template <class Block> concept CanSuspendOverrides = requires(Block block) { block.DisableOverride; };
-// clang-format on
-
 constexpr uint16_t start_states[] = {
     state_standstill,        state_discrete_motion, state_discrete_by_drive, state_discrete_update_error,
     state_continuous_motion, state_event_move,      state_torque_control,    state_cyclic_without_override};
@@ -66,47 +57,6 @@ constexpr uint16_t start_without_filters = 3;
 /// Adds the second value, and makes a REAL of a speed that comes as whole units and a fraction.
 constexpr Wire adder_wiring[] = {{dfx::arith::mode, wiring::sum}};
 constexpr DriveBlockRow adder[] = {{DriveBlockKind::arith, 1, adder_wiring, fb_id::MC_KQ_MoveCyclicVelocity}};
-
-/// What only the blocks with options can choose.
-struct Options
-{
-    uint16_t additive = 0;
-    bool unfiltered = false;
-    bool ends_with_stop = false;
-};
-
-template <class Block>
-Options options_of(const Block& block)
-{
-    if constexpr (HasOptions<Block>)
-        return {block.AdditiveParIDLatch, block.StartVariantLatch != cyclic_start::filtered,
-                block.UseStopCommandLatch != 0};
-    return {};
-}
-
-template <class Block>
-uint8_t interpolation_of(const Block& block, const PlcopenParameters& axis)
-{
-    if constexpr (HasOptions<Block>)
-        return block.InterpolationModeLatch;
-    return FollowsPosition<Block> ? axis.interpolationModePos : axis.interpolationModeOther;
-}
-
-template <class Block>
-uint16_t axis_state_of(const Block& block)
-{
-    if constexpr (CanSuspendOverrides<Block>) {
-        if (block.DisableOverrideLatch != 0)
-            return state_cyclic_without_override;
-    }
-    return state_continuous_motion;
-}
-
-template <class Block>
-bool uses_channel(const Block& block)
-{
-    return block.SetValueParIDLatch == 0;
-}
 
 template <class Block>
 bool uses_adder(const Block& block)
@@ -237,35 +187,6 @@ void restore_overrides_at_end(MC_KQ_MoveCyclicPositionExt_typ& block)
 
 // ---- Inputs and claim
 
-/// Returns whether the inputs are valid.
-template <class Block>
-bool latch_inputs(Block& block, const DRX40AXIS_typ& axis)
-{
-    const ModuloRecord& position = object_of(&axis).modulo;
-    block.SetValueParIDLatch = block.SetValueParID;
-    block.DriveAcceleration = to_drive_speed(position, block.Acceleration);
-    block.DriveDeceleration = to_drive_speed(position, block.Deceleration);
-    bool valid = all_finite(block.DriveAcceleration, block.DriveDeceleration);
-    if constexpr (FollowsPosition<Block>) {
-        block.cyclicAbsolute = false;
-        block.DriveVelocity = to_drive_speed(position, block.Velocity);
-        valid &= std::isfinite(block.DriveVelocity);
-    } else {
-        block.DirectionLatch = direction_of_speed(axis, block.Direction);
-        valid &= block.Direction <= move_direction::current;
-    }
-    if constexpr (HasOptions<Block>) {
-        block.AdditiveParIDLatch = block.AdditiveParID;
-        block.InterpolationModeLatch = block.InterpolationMode;
-        block.StartVariantLatch = block.StartVariant;
-        block.UseStopCommandLatch = block.UseStopCommand;
-        valid &= !uses_channel(block) || block.InterpolationMode <= receive_interpolation::highest;
-    }
-    if constexpr (CanSuspendOverrides<Block>)
-        block.DisableOverrideLatch = block.DisableOverride;
-    return valid && (!uses_channel(block) || take_set_value(block, position));
-}
-
 template <class Block>
 Step begin(BlockCall<Block>& call, Block& block)
 {
@@ -273,7 +194,9 @@ Step begin(BlockCall<Block>& call, Block& block)
         return Step::wait;
     if (call.axis().head.interface_type == interface_type::can)
         return call.fail(error::not_available_on_can);
-    return latch_inputs(block, call.axis()) ? call.go(claiming) : call.fail(error::input_parameter_invalid);
+    const bool valid = latch_inputs(block, call.axis()) &&
+                       (!uses_channel(block) || take_set_value(block, call.object().modulo));
+    return valid ? call.go(claiming) : call.fail(error::input_parameter_invalid);
 }
 
 template <class Block>
@@ -400,8 +323,8 @@ Step configure(BlockCall<Block>& call, Block& block)
         blocks.create_all(list);
         block.AdderInUse =
             !call.commands() && (follows_position(object.cmdFbId) || follows_speed(object.cmdFbId));
-        if (!block
-                 .AdderInUse) // else the running block would lose its added value, also when this one gives up
+        // The running block would lose its added value, also when this one gives up.
+        if (!block.AdderInUse)
             add_additive(list, blocks, block);
     }
     if (uses_channel(block))
