@@ -47,9 +47,6 @@ Step initialise(Home& home)
 
 Step select_mode(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
     const uint8_t mode = home.block.ModeLatch;
     if (mode == home_mode::set_position)
         return home.go(setting_position);
@@ -80,9 +77,8 @@ bool keeps_position(const DRX40AXIS_typ& axis, int32_t home_position)
 
 Step start(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step) || !home.ready(check::ready))
-        return step;
+    if (!home.ready(check::ready))
+        return Step::wait;
     DRX40AXIS_typ& axis = home.axis();
     const uint8_t mode = home.block.ModeLatch;
     if (is_virtual(axis) && mode > home_mode::direct && mode != home_mode::as_it_is)
@@ -101,8 +97,8 @@ Step start(Home& home)
         return home.fail(error::input_parameter_invalid);
     const bool as_it_is = mode == home_mode::as_it_is;
     const int32_t position = as_it_is ? axis.homing.position : home.block.DrivePosition;
-    if (!keeps_position(axis, position) && !home.has_no_followers(step))
-        return step;
+    if (!keeps_position(axis, position) && !home.has_no_followers())
+        return Step::wait;
     axis.homing.position = position;
     const uint16_t action = as_it_is ? start_as_it_is : ncSTART;
     if (McNcaction(&axis, ncHOMING, action, fb_id::MC_Home) != action_status::accepted)
@@ -126,9 +122,6 @@ Step watch(Home& home)
 
 Step read_status(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
     MC_Home_typ& block = home.block;
     const ServiceRequest status = {
         .action = ncREAD, .par_id = parid::general_status, .value = &block.StatusData};
@@ -184,9 +177,6 @@ Step settle(Home& home)
 /// Nobody relies on the position before it is known everywhere, and stands in the record.
 Step wait_for_begin_hook(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
     const AxisLock lock(&home.axis());
     if (!lock || published(home.object().endless.newPosition) != position_taken)
         return Step::wait;
@@ -243,6 +233,14 @@ bool needs_command(uint8_t state)
            state == waiting_for_status || state == settling;
 }
 
+/// States that a stop or an error of the axis ends at once. Most others wait for an answer of the drive first.
+bool ends_with_stop(uint8_t state)
+{
+    return state == selecting_mode || state == starting || state == selecting_encoder ||
+           state == reading_encoder || state == restoring || state == reading_status ||
+           state == waiting_for_begin_hook;
+}
+
 bool can_restart(uint8_t state)
 {
     return state == initialising || state == starting || state == homing || state == restoring ||
@@ -261,6 +259,11 @@ Step run_home(Home& home)
         home.object().cyclesArrived = 0; // the block is called
     if (state > selecting_mode && !home.ready(check::axis_unchanged))
         return Step::wait;
+    const uint16_t axis_state = home.object().axisState;
+    if (ends_with_stop(state) && axis_state == state_stopping)
+        return home.aborted();
+    if (ends_with_stop(state) && axis_state == state_error_stop)
+        return home.fail(error::homing_not_possible);
     switch (state) {
     case idle_state: return begin(home);
     case initialising: return initialise(home);

@@ -63,22 +63,12 @@ struct Home : BlockCall<MC_Home_typ>
         return to_drive_position(object().modulo, block.PositionLatch, block.DrivePosition);
     }
 
-    /// Returns whether something else has happened to the axis; `step` then says how the block ends.
-    bool stopped(Step& step)
-    {
-        const uint16_t state = object().axisState;
-        if (state == state_stopping)
-            step = aborted();
-        else if (state == state_error_stop)
-            step = fail(error::homing_not_possible);
-        return state == state_stopping || state == state_error_stop;
-    }
-
-    /// Returns whether no slave would jump along with the axis; `step` else says how the block goes on.
-    bool has_no_followers(Step& step)
+    /// Returns false when a slave would jump along with the axis, and has dealt with that.
+    bool has_no_followers()
     {
         const Followers followers = followers_of(axis());
-        step = followers == Followers::present ? fail(error::movement_not_allowed) : Step::wait;
+        if (followers == Followers::present)
+            fail(error::movement_not_allowed);
         return followers == Followers::none;
     }
 };

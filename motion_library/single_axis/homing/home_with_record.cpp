@@ -35,9 +35,6 @@ Step refuse_record(Home& home, const AxisLock& lock)
 Step select_encoder(Home& home)
 {
     constexpr uint16_t of_position_controller = 0;
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
     ParameterList list = home.list();
     if (!list)
         return Step::wait;
@@ -60,9 +57,6 @@ Step wait_for_selection(Home& home)
 /// The block opens with its length and comes in segments of six bytes.
 Step read_encoder(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step))
-        return step;
     AxisLock lock(home.block.AxisLatch);
     if (!lock)
         return Step::wait;
@@ -109,8 +103,8 @@ Step begin_restore(Home& home)
         return Step::wait;
     if (home.object().axisState > state_standstill)
         return home.fail(error::movement_not_allowed);
-    if (Step step = Step::wait; !home.has_no_followers(step))
-        return step;
+    if (!home.has_no_followers())
+        return Step::wait;
     if (is_record_behind(home.object()))
         return Step::wait;
     if (!load_record(home.object()))
@@ -122,9 +116,8 @@ Step begin_restore(Home& home)
 /// The encoder itself knows the position, all but the offset. An axis without one is put there.
 Step restore(Home& home)
 {
-    Step step = Step::wait;
-    if (home.stopped(step) || !home.ready(check::ready))
-        return step;
+    if (!home.ready(check::ready))
+        return Step::wait;
     DRX40AXIS_typ& axis = home.axis();
     AxisLock lock(&axis);
     if (!lock)
