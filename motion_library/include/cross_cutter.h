@@ -23,18 +23,14 @@ inline constexpr uint16_t correct_at_once = 0x8000;
 /// cut lies at its position `CutOffset`. When `Signal` falls the knife makes the cut that it is heading for, and parks half a
 /// turn behind it. When `Enable` falls, and before an error shows, it is halted wherever it is.
 ///
-/// Master values are in the units of `Master`, also with a `MasterParID`; without a `Master`, in those of the slave. They
-/// are not rounded to the nearest drive unit: half a drive unit, in user units, is added after scaling, and the fraction is
-/// cut off. So a `CutOffset` of -10 drive units becomes -9. If the material runs backwards, the knife goes back no further
-/// than to the begin of its present cut or compensation.
+/// Master values are in the units of `Master`, also with a `MasterParID`; without a `Master`, in those of the slave. They may miss
+/// the nearest drive unit by one: a `CutOffset` of -10 drive units becomes -9. If the material runs backwards, the knife goes
+/// back no further than to the begin of its present cut or compensation.
 ///
 /// An edge of `Update` takes all inputs again but `CutMode`, and while the knife runs not the three of the start. A new
 /// length holds from the next product that the drive begins. A `LengthCorrection` counts once for each `Update`, unless the
-/// next `Update` replaces it before its product begins. One that is given in the last 12 cycles of a cut waits for that cut's
-/// end, and holds for the product after the next. With `correct_at_once`, one that is given in the last 40 cycles before a
-/// cut waits for that cut's end, but not if the knife has more than half its way to that cut before it. Inside a cut,
-/// `DataUpdated` waits for the cut's end if the `Update` brings a correction with `correct_at_once`, or a `CutOffset` while
-/// the knife has not begun to go to the one before.
+/// next `Update` replaces it before its product begins. One that comes late may hold a product later: in the last 12 cycles of a
+/// cut, with `correct_at_once` in the last 40 cycles before one. Inside a cut, `DataUpdated` may wait for the cut's end.
 ///
 /// The block has to be called at least once in each cut and once between two cuts. A cut that it does not see is not
 /// counted, and a correction then holds for a further product.

@@ -118,9 +118,8 @@ inline constexpr int16_t first_start = 2; ///< starts the whole network, unless 
 /// nothing.
 ///
 /// `start` leaves a drive that runs as it is, but its axes lose the connection for a moment and go to ErrorStop. So it gives
-/// 29282 unless all axes of that drive, or with `all_axes()` of every drive, are at rest and nobody's: no axis, real or
-/// virtual, moves, is coupled or waits for an event, and no set-up function runs. One that `MC_Stop` holds at rest does not
-/// count, and a drive that is away can always be started.
+/// 29282 while an axis of that drive, or with `all_axes()` of any drive, moves, is coupled or under torque control, waits for an
+/// event or runs a set-up function; virtual axes count, too. A drive that is away can always be started.
 struct MC_KQ_NetworkInit_typ
 {
     static constexpr auto exported_name = "MC_KQ_NetworkInit";

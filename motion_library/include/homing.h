@@ -32,8 +32,8 @@ inline constexpr uint8_t block = 14;            ///< against a mechanical stop
 ///
 /// A slave would jump along with its master. So an axis that a slave follows is refused with 29207, unless it gets the very
 /// position that it has; `home_mode::set_position` is allowed then, too, and leaves a coupling that runs as it is. One that
-/// waits for its start position does so in the new period, but for an automat of the user program. A coupling that starts
-/// meanwhile waits for the homing. Slaves that follow the axis by a `MasterParID` are not looked for: uncouple them before.
+/// waits for its start position does so in the new period, but for an automat of the user program. Slaves that follow the
+/// axis by a `MasterParID` are not looked for: uncouple them before.
 struct MC_Home_typ
 {
     static constexpr auto exported_name = "MC_Home";

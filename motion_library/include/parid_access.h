@@ -1,10 +1,9 @@
 /// Reads and writes one parameter of a drive by its number, as a value or as text. `data/parameters.tsv` lists the numbers
 /// with their types.
 ///
-/// All four blocks need only an axis whose drive is up, and take some cycles. A new rising edge of `Execute` begins again
-/// with the new inputs as soon as the drive has answered. What the drive or the manager refuses ends with 29226; the
-/// reason stands in the axis's error list. While the drive sets itself up, reading goes on and writing waits. A number that no
-/// parameter has ends with 29241, as a wrong `DataType` does; with `any_data_type` the list says that there is none.
+/// All four blocks need only an axis whose drive is up, and take some cycles. What the drive or the manager refuses ends with
+/// 29226; the reason stands in the axis's error list. While the drive sets itself up, reading goes on and writing waits. A number
+/// that no parameter has ends with 29241, as a wrong `DataType` does; with `any_data_type` the list says that there is none.
 #pragma once
 
 #include "motion_block.h"

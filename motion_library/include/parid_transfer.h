@@ -5,8 +5,7 @@
 /// couplings use them too. A channel stays configured until the connection to its drive is lost. A request for a value that
 /// is transferred already shares its channel, unless that channel was asked for by its number.
 ///
-/// The blocks need only initialised axes. A new rising edge of `Execute` begins again with the new inputs as soon as the
-/// drives have answered.
+/// The blocks need only initialised axes.
 #pragma once
 
 #include "kept_period.h"

@@ -5,18 +5,17 @@
 ///     MC_KQ_InitEndlessPosition(&init);       // DataAddress = &gPosition; once after each start
 ///     MC_Home(&home);                         // `home_mode::restore` gives the position back, any other begins anew
 ///
-/// The restore ends with 29297 when there is no position that counts: home the axis then. So it is at the very first start, and
-/// after a homing by somebody else than `MC_Home`, such as the test tool.
+/// Two things go wrong unnoticed:
+/// - Register the record before the axis is homed: else the position of an earlier homing stays in it, and is restored.
+/// - While the axis is switched off, or not homed yet, it may turn by less than half the range of its encoder: longer ways are
+///   taken for shorter ones.
 ///
-/// The position belongs to the period that the axis had when it was switched off. If that is not the one of the deployment, set
-/// it by `MC_KQ_InitModPos` before the restore, which ends with 29297 otherwise; a new one comes after that. When a homed axis
-/// gets its first period, or loses it, the record is emptied.
-///
-/// While the axis is switched off, or not homed yet, it may turn by less than half the range of its encoder: longer ways are
-/// taken for shorter ones. A position from a simulation can't be restored for the encoder, which is homed anew then.
-///
-/// Register the record before the axis is homed: else the position of an earlier homing stays in it, and nobody notices when that
-/// is restored. An axis whose encoder has got other units, another gear or direction has to be homed anew: 29297, too.
+/// The restore ends with 29297 when there is no position that counts: home the axis then. So it is
+/// - at the very first start, and after a homing by somebody else than `MC_Home`, such as the test tool;
+/// - when the position comes from a simulation, or the encoder has got other units, another gear or direction;
+/// - when the axis had another period when it was switched off. If that is not the one of the deployment, set it by
+///   `MC_KQ_InitModPos` before the restore, and a new one after it. When a homed axis gets its first period, or loses it, the
+///   record is emptied.
 #pragma once
 
 #include "motion_block.h"
