@@ -157,7 +157,7 @@ progress cmd_read(drive_node& node, nc_object& object)
     case transfer::waiting: return busy;
     case transfer::done: take_error_record(node, object, par_id); break;
     case transfer::failed:
-        if (slot_of(node, object).response_par_id == 0)
+        if (drive_was_silent(node, object))
             status_word &= ~pending; // a silent drive is asked again when it reports the error anew
         break;
     }

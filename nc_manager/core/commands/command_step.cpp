@@ -10,23 +10,36 @@ namespace nc_manager
 namespace
 {
 
-transfer transfer_parameter(drive_node& node, nc_object& object, uint8_t& step, request_type type,
-                            uint16_t par_id, const request_data& data)
-{
-    if (!step) {
-        if (!place_request(node, object, type, par_id, data)) {
-            step = 1;
-            return transfer::waiting;
-        }
-    } else if (await_answer(node, object)) {
-        return transfer::waiting;
-    }
+// The bits of a transfer's step.
+constexpr uint8_t sent = 1;
+constexpr uint8_t repeated = 2; ///< the drive has been silent before, and that has been entered
 
+/// Places the request, and later looks for the answer. Returns true while it waits.
+bool still_waits(drive_node& node, nc_object& object, uint8_t& step, request_type type, uint16_t par_id,
+                 const request_data& data)
+{
+    if (step & sent)
+        return await_answer(node, object);
+    if (place_request(node, object, type, par_id, data))
+        return false;
+    step |= sent;
+    return true;
+}
+
+transfer end_transfer(drive_node& node, nc_object& object, uint8_t& step)
+{
     step = 0;
     if (channel_of(node, object).error.number == 0)
         return transfer::done;
     write_and_clear_ncobj_cmd_err_rec(node, object);
     return transfer::failed;
+}
+
+transfer transfer_parameter(drive_node& node, nc_object& object, uint8_t& step, request_type type,
+                            uint16_t par_id, const request_data& data)
+{
+    return still_waits(node, object, step, type, par_id, data) ? transfer::waiting
+                                                               : end_transfer(node, object, step);
 }
 
 } // namespace
@@ -55,6 +68,11 @@ bool await_answer(drive_node& node, nc_object& object)
            cyc_par_resp(node, channel_of(node, object).error, static_cast<uint8_t>(object.channel));
 }
 
+bool drive_was_silent(drive_node& node, const nc_object& object)
+{
+    return slot_of(node, object).response_par_id == 0;
+}
+
 transfer write_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
                          const request_data& data)
 {
@@ -64,6 +82,21 @@ transfer write_parameter(drive_node& node, nc_object& object, uint8_t& step, uin
 transfer read_parameter(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id)
 {
     return transfer_parameter(node, object, step, read_request, par_id, {});
+}
+
+transfer write_until_answered(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
+                              const request_data& data)
+{
+    if (still_waits(node, object, step, write_request, par_id, data))
+        return transfer::waiting;
+    nc_err_rec& error = channel_of(node, object).error;
+    if (error.number == 0 || !drive_was_silent(node, object))
+        return end_transfer(node, object, step);
+    if (step == sent)
+        write_and_clear_ncobj_cmd_err_rec(node, object);
+    error = no_error;
+    step = repeated;
+    return transfer::waiting;
 }
 
 turn take_turn(drive_node& node, nc_object& object)

@@ -56,6 +56,13 @@ Failed place_request(drive_node& node, nc_object& object, request_type type, uin
 /// Returns true while it still waits.
 bool await_answer(drive_node& node, nc_object& object);
 
+/// Writes again and again until the drive answers. Its silence is entered only once.
+transfer write_until_answered(drive_node& node, nc_object& object, uint8_t& step, uint16_t par_id,
+                              const request_data& data);
+
+/// Returns whether the channel's last request has ended without any answer.
+bool drive_was_silent(drive_node& node, const nc_object& object);
+
 /// Whether a list may place its next request: urgent commands of the channel go first, and a stop ends a list whose
 /// movement or set-up has not begun.
 enum class turn : uint8_t

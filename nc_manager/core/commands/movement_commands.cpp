@@ -234,42 +234,6 @@ start_request stop_request(const nc_object& object)
             request_data::of(record.stop_decel)};
 }
 
-/// A stop is sent until the drive answers: else an axis whose drive is silent for a moment would run on, and nobody would look after
-/// it.
-transfer write_stop(drive_node& node, nc_object& object)
-{
-    enum : uint8_t
-    {
-        to_send,
-        sent,
-        to_send_again,
-        sent_again
-    };
-    uint8_t& step = object.hprio_step;
-    if (step == to_send || step == to_send_again) {
-        const start_request request = stop_request(object);
-        if (!place_request(node, object, write_request, request.par_id, request.data)) {
-            ++step;
-            return transfer::waiting;
-        }
-    } else if (await_answer(node, object)) {
-        return transfer::waiting;
-    }
-
-    nc_err_rec& error = channel_of(node, object).error;
-    if (error.number == 0)
-        return transfer::done;
-    const bool answered = slot_of(node, object).response_par_id != 0;
-    if (answered || step == sent)
-        write_and_clear_ncobj_cmd_err_rec(node, object);
-    else
-        error = {}; // it has been entered the first time
-    if (answered)
-        return transfer::failed;
-    step = to_send_again;
-    return transfer::waiting;
-}
-
 /// A function that runs is closed when the drive says so. If there is none, the axis must not show the stop for ever.
 void end_setup_stop(const nc_object& object)
 {
@@ -314,8 +278,7 @@ void begin_stop(drive_node& node, nc_object& object, uint16_t state, axis_moveme
 void stop_if_unanswered(drive_node& node, nc_object& object)
 {
     nc_axis_record& record = *object.axis_record;
-    const bool answered = slot_of(node, object).response_par_id != 0;
-    if (answered || record.stop_lock != 0)
+    if (!drive_was_silent(node, object) || record.stop_lock != 0)
         return; // the library is about to stop the axis
     // A live sign cannot have been sent yet, since the start had the slot. It comes again after the stop.
     const bool replaces_live_sign =
@@ -345,7 +308,9 @@ void release_stop(nc_object& object)
 
 progress hprio_cmd_move_stop(drive_node& node, nc_object& object)
 {
-    switch (write_stop(node, object)) {
+    // An axis whose drive is silent for a moment must not run on: nobody would look after it.
+    const start_request request = stop_request(object);
+    switch (write_until_answered(node, object, object.hprio_step, request.par_id, request.data)) {
     case transfer::waiting: return busy;
     case transfer::failed: restore_movement(object); break;
     case transfer::done: break;
@@ -363,7 +328,7 @@ progress hprio_cmd_set_t_nw_ctrl(drive_node& node, nc_object& object)
     case transfer::done: node.live_sign_pending = 0; break;
     case transfer::failed:
         // Only without an answer is it sent again: else it would keep the lock from every stop.
-        node.live_sign_pending = slot_of(node, object).response_par_id == 0;
+        node.live_sign_pending = drive_was_silent(node, object);
         break;
     }
     return finished;

@@ -42,8 +42,7 @@ bool take_answer(drive_node& node, nc_object& object, parameter_list& list, requ
         return true;
     }
     write_and_clear_ncobj_cmd_err_rec(node, object);
-    const bool timed_out = slot_of(node, object).response_par_id == 0;
-    if (timed_out || mode == on_error::stop) {
+    if (drive_was_silent(node, object) || mode == on_error::stop) {
         list.result = 0;
         return false;
     }
