@@ -131,6 +131,25 @@ void restore_movement(nc_object& object)
     axis_structure(object).movement = {object.axis_record->saved_subject, object.axis_record->saved_detail};
 }
 
+bool start_is_pending(drive_node& node, const nc_object& object)
+{
+    return status_of(node, object).start_pending & object.object_bit;
+}
+
+void hand_over_movement(drive_node& node, const nc_object& object)
+{
+    nc_status_block& status = status_of(node, object);
+    status.started |= object.object_bit;
+    status.start_pending &= ~object.object_bit;
+}
+
+void take_back_movement(drive_node& node, nc_object& object)
+{
+    if (!(status_of(node, object).stop_requested & object.object_bit))
+        restore_movement(object);
+    hand_over_movement(node, object);
+}
+
 void begin_sequence(nc_object& object, ParDataObjRequest* request)
 {
     if (object.axis_record->sequence_starting)

@@ -77,6 +77,14 @@ turn take_turn(drive_node& node, nc_object& object);
 void save_movement(nc_object& object);
 void restore_movement(nc_object& object);
 
+/// Returns whether the object's movement is still to begin: a stop takes that away.
+bool start_is_pending(drive_node& node, const nc_object& object);
+
+/// These end the manager's part in a movement: from the next frame on the axis shows what the drive does. One that has not
+/// begun is taken back: until then the axis shows what it did before, or the stop that has come first.
+void hand_over_movement(drive_node& node, const nc_object& object);
+void take_back_movement(drive_node& node, nc_object& object);
+
 /// Notes who waits for the parameter sequence that is to be initialised. One that the drive still works on is replaced: it
 /// has failed for its owner, and its end is not that of the new one.
 void begin_sequence(nc_object& object, ParDataObjRequest* request);

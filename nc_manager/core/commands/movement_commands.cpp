@@ -24,28 +24,11 @@ enum move_phase : uint8_t
 
 bool is_homing(const nc_object& object) { return object.command_state == command_state::start_homing; }
 
-bool start_is_pending(drive_node& node, const nc_object& object)
-{
-    return status_of(node, object).start_pending & object.object_bit;
-}
-
-/// Lets the movement fields of the axis follow the drive again, from the next frame on.
-void hand_over_to_drive(nc_status_block& status, uint8_t object_bit)
-{
-    status.start_pending &= ~object_bit;
-    if (!(status.stop_requested & object_bit))
-        status.started |= object_bit;
-}
-
-/// The movement has not begun: the axis shows what it did before.
 progress give_up_start(drive_node& node, nc_object& object)
 {
     if (is_homing(object))
         object.axis_record->homing_request = homing_request::not_started;
-    nc_status_block& status = status_of(node, object);
-    if (!(status.stop_requested & object.object_bit))
-        restore_movement(object);
-    hand_over_to_drive(status, object.object_bit);
+    take_back_movement(node, object);
     return finished;
 }
 
@@ -145,7 +128,7 @@ progress start_movement(drive_node& node, nc_object& object)
     }
     if (is_homing(object))
         homing_started(object);
-    hand_over_to_drive(status_of(node, object), object.object_bit);
+    hand_over_movement(node, object);
     return finished;
 }
 
@@ -254,9 +237,8 @@ void end_stop(drive_node& node, nc_object& object)
     if (object.hprio_state == command_state::setup_stop) {
         status.identification_stop &= ~own;
     } else {
-        status.started |= own;
         status.stop_requested &= ~own;
-        status.start_pending &= ~own;
+        hand_over_movement(node, object);
     }
     release_stop(object);
 }

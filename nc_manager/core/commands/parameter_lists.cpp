@@ -43,30 +43,14 @@ void enter_error(drive_node& node, nc_object& object, const nc_err_rec& error)
     write_and_clear_ncobj_cmd_err_rec(node, object);
 }
 
-/// The movement ends here for the manager: the drive decides what the axis shows from the next frame on.
-void end_movement(drive_node& node, nc_object& object)
-{
-    nc_status_block& status = status_of(node, object);
-    const uint8_t own = object.object_bit;
-    if (!((status.start_pending | status.stop_requested) & own))
-        restore_movement(object);
-    status.started |= own;
-    status.start_pending &= ~own;
-}
-
 progress refuse_list(drive_node& node, nc_object& object, const nc_err_rec& error)
 {
     enter_error(node, object, error);
     McObjParArray* header = channel_of(node, object).user.header;
     if (!header)
         return finished;
-    if (starts_movement(object, *header)) {
-        nc_status_block& status = status_of(node, object);
-        if (!(status.stop_requested & object.object_bit))
-            restore_movement(object);
-        status.started |= object.object_bit;
-        status.start_pending &= ~object.object_bit;
-    }
+    if (starts_movement(object, *header))
+        take_back_movement(node, object);
     publish(header->error, 1);
     return finished;
 }
@@ -76,8 +60,12 @@ progress end_list(drive_node& node, nc_object& object, bool succeeded)
 {
     const user_list& list = channel_of(node, object).user;
     McObjParArray& header = *list.header;
-    if (starts_movement(object, header))
-        end_movement(node, object);
+    if (starts_movement(object, header)) {
+        if (start_is_pending(node, object))
+            hand_over_movement(node, object);
+        else
+            take_back_movement(node, object);
+    }
     object.command_step = check;
     const uint32_t processed = list.index;
     if (succeeded)
@@ -270,8 +258,7 @@ progress cmd_par_list_init(drive_node& node, nc_object& object)
         nc_err_rec error{};
         if (!par_list_input_ok(list.header, entry_size, error))
             return refuse_list(node, object, error);
-        if (starts_movement(object, *list.header) &&
-            !(status_of(node, object).start_pending & object.object_bit))
+        if (starts_movement(object, *list.header) && !start_is_pending(node, object))
             return drop_movement_list(node, object);
         set_up(object, list, entry_size);
         const bool streams = begin_stream(manager_of(node), node, object, trailing_entries(*list.header));
