@@ -15,6 +15,7 @@
 #include "network/drive_access/drive_waits.h"
 #include "network/drive_access/node_errors.h"
 #include "network/drive_startup/boot_state.h"
+#include "network/drive_startup/boot_state_change.h"
 #include "network/drive_startup/cyclic_start.h"
 #include "network/drive_startup/system_module_download.h"
 #include "network/drive_startup/system_versions.h"
@@ -179,7 +180,7 @@ void bring_drives_into_boot_loader(global_block& manager)
         return;
     for (drive_node& node : nodes(manager))
         force_reset_if_configured(node);
-    change_and_read_boot_states(manager, {boot_state::boot_loader, false, true});
+    change_and_read_boot_states(manager, {boot_state::boot_loader});
 }
 
 /// When the controller starts, the stations are not active yet and some cannot tell their frames.
@@ -232,7 +233,7 @@ void download_and_check(global_block& manager)
 void start_operating_systems(global_block& manager)
 {
     show_progress(manager, net_phase::system_requested);
-    ChangeBootStateAllNcMod(manager, {boot_state::operating_system, false, true});
+    ChangeBootStateAllNcMod(manager, {boot_state::operating_system});
     if (manager.download.boot_state_change_requested)
         ReadBootStateAllNcMod(manager, boot_state_limit_us, boot_state_read::all);
     TestBootStateAllNcMod(manager, boot_state::operating_system);

@@ -6,7 +6,6 @@
 #include "error_numbers.h"
 #include "manager_object.h"
 #include "network/drive_access/parameter_access.h"
-#include "network/drive_startup/boot_state.h"
 #include "network/drive_startup/broadcast_download.h"
 #include "network/drive_startup/download_pass.h"
 

@@ -10,6 +10,7 @@
 #include "network/drive_access/drive_waits.h"
 #include "network/drive_access/parameter_access.h"
 #include "network/drive_startup/boot_state.h"
+#include "network/drive_startup/boot_state_change.h"
 #include "network/drive_startup/cyclic_start.h"
 #include "network/drive_startup/system_module_download.h"
 #include "network/drive_startup/system_versions.h"
@@ -63,7 +64,7 @@ Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& er
             return true;
     } else {
         force_reset_if_configured(node);
-        if (ChangeBootState(node, error, {boot_state::boot_loader, false, true}))
+        if (ChangeBootState(node, error, {boot_state::boot_loader}))
             return true;
     }
     manager.download.pass = 1;
@@ -97,7 +98,7 @@ Failed download_and_check(global_block& manager, drive_node& node, nc_err_rec& e
 
 Failed start_operating_system(global_block&, drive_node& node, nc_err_rec& error)
 {
-    return ChangeBootState(node, error, {boot_state::operating_system, false, true});
+    return ChangeBootState(node, error, {boot_state::operating_system});
 }
 
 Failed start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)

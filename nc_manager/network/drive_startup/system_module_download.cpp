@@ -13,7 +13,7 @@
 #include "network/drive_access/drive_waits.h"
 #include "network/drive_access/module_trace.h"
 #include "network/drive_access/parameter_access.h"
-#include "network/drive_startup/boot_state.h"
+#include "network/drive_startup/boot_state_change.h"
 #include "network/drive_startup/download_pass.h"
 #include "parameter_ids.h"
 

@@ -12,7 +12,6 @@
 #include "network/drive_access/drive_identification.h"
 #include "network/drive_access/drive_waits.h"
 #include "network/drive_access/module_trace.h"
-#include "network/drive_startup/boot_state.h"
 #include "network/drive_startup/cyclic_start.h"
 #include "network/drive_startup/drive_startup.h"
 #include "network/drive_startup/system_module_download.h"
