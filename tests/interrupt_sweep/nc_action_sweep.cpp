@@ -292,7 +292,7 @@ TEST_F(Interrupted, TheEndOfAStartByTheNextStart)
                     return;
                 EXPECT_EQ(node.reinit.request, reinit_request::made);
                 EXPECT_EQ(node.startup_lock, 1);
-                EXPECT_EQ(node.cyclic_phase, net_phase::requested);
+                EXPECT_EQ(node.in_operation, 0);
                 EXPECT_EQ(node.net_phase, net_phase::requested);
                 EXPECT_EQ(node.network_initialised, 0);
             });

@@ -77,7 +77,7 @@ public:
         node.acyclic_timeout_us = 10000;
         node.cyclic_response_delay = 2;
         node.net_phase = 90;
-        node.cyclic_phase = 90;
+        node.in_operation = 1;
         node.network_initialised = 1;
         node.node_ready = 1;
         node.in_use = 1;

@@ -100,7 +100,7 @@ struct ReturningDrive : testing::Test
     ReturningDrive()
     {
         node.net_phase = 0;
-        node.cyclic_phase = 0;
+        node.in_operation = 0;
         node.network_initialised = 0;
         drive.axis_object.group_init = 0x7F;
         drive.axis().global_init_done = 1;

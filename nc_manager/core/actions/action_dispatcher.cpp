@@ -72,7 +72,6 @@ void mark_node_in_use(drive_node& node)
     if (node.in_use)
         return;
     node.in_use = 1;
-    node.commanded = 1;
     node.live_sign_pending = 1;
 }
 

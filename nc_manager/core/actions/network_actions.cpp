@@ -100,7 +100,7 @@ uint16_t start_node(const action_call& call)
     node.reinit.action = call.action;
     publish(node.reinit.request, reinit_request::made); // a lost drive is looked for already
     SetAxObjectUserStatus_NETPHASE_INIT_STARTED(node);
-    publish(node.cyclic_phase, net_phase::requested); // from here on the NC cycle works on it
+    publish(node.in_operation, 0); // from here on the NC cycle works on it
     return action_status::accepted;
 }
 
@@ -122,8 +122,7 @@ uint16_t start_apart(const action_call& call)
     node.settings.startup_excluded = 1;
     node.startup_requested = 1;
     node.boot_state = 0;
-    constexpr uint8_t first_phase_with_traffic = 9;
-    if (!call.manager.net_global->startup_done && node.cyclic_phase <= first_phase_with_traffic) {
+    if (!call.manager.net_global->startup_done && !node.in_operation) {
         axis_structure(call.object).network.phase = net_phase::off;
         write_info_net_trace_pardat1B(node, trace_scope::node, static_cast<uint8_t>(call.object.object_type),
                                       static_cast<uint8_t>(call.object.channel), trace_info::net_phase,

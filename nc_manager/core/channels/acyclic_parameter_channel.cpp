@@ -198,10 +198,8 @@ bool acyc_wait_resp_execute(drive_node& node, nc_err_rec& error, uint16_t par_id
     for (;;) {
         const bool late = timed_out(node, acyclic.send_time);
         const receipt received = try_receive(node, error, par_id, type, channel);
-        if (received != receipt::nothing) {
-            acyclic.max_retries_seen = std::max<uint16_t>(acyclic.max_retries_seen, acyclic.retries);
+        if (received != receipt::nothing)
             return received == receipt::failed;
-        }
         if (!late) {
             nc_sleep_minimim_time();
             continue;
@@ -212,7 +210,6 @@ bool acyc_wait_resp_execute(drive_node& node, nc_err_rec& error, uint16_t par_id
             return true;
         }
         ++acyclic.retries;
-        ++acyclic.resent;
         acyclic.write_status = nc_net_AcycWrite(node, node.node_channel, acyclic.trace_value, channel);
         if (acyclic.write_status != 0) {
             error = send_error(node, par_id, type, node.node_channel, acyclic.write_status);

@@ -64,8 +64,7 @@ void reset_slot(parameter_slot& slot)
 
 void release_node(drive_node& node)
 {
-    node.objects_enabled = 1;
-    node.cyclic_phase = net_phase::ready;
+    node.in_operation = 1;
     for (nc_object& object : objects(node))
         if (node.channel_state[object.channel].exists)
             enable(object);
@@ -79,7 +78,7 @@ void release_node(drive_node& node)
 
 void request_start(drive_node& node)
 {
-    node.cyclic_phase = net_phase::requested;
+    node.in_operation = 0;
     node.acyclic_trace = 0;
     for (parameter_slot& slot : node.slot)
         reset_slot(slot);
@@ -91,7 +90,7 @@ void request_start(drive_node& node)
 
 void switch_off(drive_node& node)
 {
-    node.cyclic_phase = net_phase::off;
+    node.in_operation = 0;
     node.reinit.traced_step = none_seen;
     node.last_plk_state = none_seen;
     for (parameter_slot& slot : node.slot)
@@ -166,8 +165,6 @@ bool hardware_is_simulated()
 void set_net_phase(drive_node& node, uint8_t phase)
 {
     write_info_net_trace_pardat1B(node, trace_scope::node, 0, 0, trace_info::net_phase, phase);
-    if (phase != net_phase::ready)
-        node.objects_enabled = 0;
     switch (phase) {
     case net_phase::ready: release_node(node); break;
     case net_phase::requested: request_start(node); break;

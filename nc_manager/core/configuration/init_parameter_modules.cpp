@@ -103,9 +103,6 @@ void load_into_named_object(global_block& manager, const nc_init_par_header& hea
     if (object->deployed)
         report(manager, *object, module.name, {.number = error::object_defined_twice});
     load(manager, *object, module, data);
-    constexpr uint8_t loaded = 2;
-    if (object->object_type == nc_object_type::virtual_axis)
-        node->virtual_axis_init[object->channel] = loaded;
 }
 
 } // namespace

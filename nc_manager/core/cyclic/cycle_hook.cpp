@@ -115,15 +115,9 @@ void work_for_node(global_block& manager, drive_node& node)
         NcNetCyc_NcMod_Funct(node);
     if (node.pending_switches != 0)
         NcLink_switch(node);
-    switch (node.cyclic_phase) {
-    case net_phase::off:
-    case net_phase::requested:
+    if (!node.in_operation)
         TK_begin_net_init(manager, node);
-        TK_begin(manager, node);
-        break;
-    case net_phase::ready: TK_begin(manager, node); break;
-    default: break; // the idle task starts the node
-    }
+    TK_begin(manager, node);
 }
 
 void running_work(global_block& manager)

@@ -198,8 +198,6 @@ void TcNetInitFunction(global_block& manager, drive_node& node)
 
 void TK_begin_net_init(global_block& manager, drive_node& node)
 {
-    if (node.trace_suppressed)
-        return;
     node_reinit& reinit = node.reinit;
     if (std::abs(reinit.step - reinit.traced_step) > 10)
         write_info_net_trace_pardat4B(node, trace_scope::node, 0, 0, trace_info::reinit_step, reinit.step);

@@ -9,7 +9,7 @@
 namespace nc_manager
 {
 
-/// Runs one cycle; nothing while the node's trace-suppress counter is set.
+/// Runs one cycle, and shows in the network trace when the node has got further.
 void TK_begin_net_init(global_block& manager, drive_node& node);
 void TcNetInitFunction(global_block& manager, drive_node& node);
 

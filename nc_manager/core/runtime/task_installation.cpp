@@ -114,11 +114,9 @@ uint16_t nc_get_taskclass_info(uint8_t task_class, uint32_t& cycle_us, uint32_t&
     return 0;
 }
 
-uint16_t init_tk_values(drive_node& node, uint32_t cycle_us, uint32_t tolerance_us)
+uint16_t init_tk_values(drive_node& node, uint32_t cycle_us)
 {
     node.cycle_us = cycle_us;
-    node.tolerance_us = tolerance_us;
-    node.two_cycles_us = tolerance_us + 2 * cycle_us;
     node.cycles_per_100ms = static_cast<uint16_t>(100000 / cycle_us + 1);
     return node.cycles_per_100ms;
 }

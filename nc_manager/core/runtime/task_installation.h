@@ -37,6 +37,6 @@ Failed install_in_task_class(const HxFunct& functions, uint8_t task_class, nc_ta
 uint16_t nc_get_taskclass_info(uint8_t task_class, uint32_t& cycle_us, uint32_t& tolerance_us);
 
 /// Fills the node's timing values and returns the cycles of 100 ms.
-uint16_t init_tk_values(drive_node& node, uint32_t cycle_us, uint32_t tolerance_us);
+uint16_t init_tk_values(drive_node& node, uint32_t cycle_us);
 
 } // namespace nc_manager

@@ -105,8 +105,6 @@ void apply_deployment(global_block& manager, drive_node& node, nc_object& object
         axis.simulation.mode = record.simulation_mode;
         Init_SIM_NcObjDepl(manager, node, object, record);
     }
-    if (cnc_table && record.standard_table)
-        node.standard_table = 1;
 }
 
 bool bind_axis(global_block& manager, nc_object& object, nc_depl_rec* record, block_cursor& cursor)

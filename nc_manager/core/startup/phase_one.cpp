@@ -77,7 +77,7 @@ bool install_nc_cycle(global_block& manager)
     if (nc_get_taskclass_info(manager.nc_task_class, manager.nc_cycle_us, manager.nc_tolerance_us) != 0)
         return unusable;
     for (drive_node& node : nodes(manager))
-        init_tk_values(node, manager.nc_cycle_us, manager.nc_tolerance_us);
+        init_tk_values(node, manager.nc_cycle_us);
     manager.task_class[manager.nc_task_class - 1].cycle_us = manager.nc_cycle_us;
     return usable;
 }
@@ -222,7 +222,6 @@ uint16_t nc_man_init_sys2()
     find_file_functions(manager.files);
     manager.info.phase1_done = 1;
     nclink_init(manager);
-    manager.link_initialised = 1;
     manager.info.link_request = 0;
     if (install_activities(manager) == unusable)
         return give_up();

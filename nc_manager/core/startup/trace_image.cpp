@@ -124,7 +124,6 @@ void start_trace_image(global_block& manager, const nc_cfg_info& summary, uint8_
     trace.image = image;
     trace.image_size = summary.trace_size;
     trace.capacity = summary.trace_entries;
-    trace.ring_end = image + summary.trace_size;
 
     auto& head = *reinterpret_cast<trace_image_head*>(image);
     head.mark = image_mark;

@@ -65,9 +65,7 @@ struct acyclic_request
     uint16_t expected_length;
     uint32_t read_status;
     uint16_t error_number; ///< the error that was answered, 0 = none
-    uint16_t max_retries_seen;
     uint32_t error_info;
-    uint16_t resent;
     const nc_object* service; ///< holds the lock over several cycles until its answer comes, 0 = none does
     acyc_par_frame request;
     acyc_par_frame response;

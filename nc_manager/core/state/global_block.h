@@ -126,10 +126,8 @@ struct network_trace_state
     uint8_t* large_header;
     uint32_t image_size;
     uint32_t capacity;
-    uint8_t* ring_end;
     uint32_t date_time; ///< time stamp of the last date entry
     uint32_t last_cycle_time;
-    uint32_t last_entry_time;
     uint8_t mark_next_entry;   ///< the next entry is remembered as `startup_entry`, once
     const void* startup_entry; ///< the first entry of the start-up
 };
@@ -316,7 +314,6 @@ struct global_block_fields
     uint8_t trace_upload_when_finished;
 
     // Services.
-    uint8_t link_initialised;
     uint8_t link_pending;
     void* link_area;
     uint8_t* link_buffer;

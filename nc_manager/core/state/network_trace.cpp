@@ -51,7 +51,6 @@ void enter(global_block& manager, Header& header, const nc_net_trace_rec& record
     auto* ring = reinterpret_cast<nc_net_trace_rec*>(&header + 1);
     nc_net_trace_rec& place = ring[header.write_index];
     place = record;
-    trace.last_entry_time = record.time;
     if (trace.startup_entry == &place)
         trace.startup_entry = nullptr; // overwritten: nobody may mark it any more
 
@@ -162,7 +161,6 @@ void clear_net_trace(global_block& manager)
     trace.keep_set = 0;
     trace.wrapped = 0;
     trace.startup_entry = nullptr;
-    trace.last_entry_time = traceTime(manager.functions);
 }
 
 void keep_startup_entries(global_block& manager)

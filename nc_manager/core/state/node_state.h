@@ -37,7 +37,7 @@ struct drive_node_fields
 {
     // Start-up.
     uint8_t net_phase;
-    uint8_t cyclic_phase; ///< 0 or 1 while the node is started again, 90 in operation
+    uint8_t in_operation; ///< 0 = the NC cycle works on the node's return or start
     int16_t net_init_step;
     init_error_record init_error;
     network_settings settings; ///< start-up settings
@@ -48,13 +48,10 @@ struct drive_node_fields
     uint8_t startup_lock;   ///< one-byte lock, held while the node is started
     uint8_t node_ready;
     uint8_t os_started;
-    uint8_t objects_enabled;
     node_reinit reinit;
-    uint16_t trace_suppressed; ///< re-initialisation does nothing while this is set
 
     // Boot state.
     uint16_t boot_state; ///< 0 unread, 16 boot loader, 32 operating system
-    uint16_t reached_boot_state;
     uint8_t boot_state_step;
     uint8_t boot_state_change_requested;
     uint8_t boot_state_error;
@@ -70,8 +67,6 @@ struct drive_node_fields
     uint8_t priority;
     uint16_t constant_10020;
     uint32_t cycle_us;
-    uint32_t tolerance_us;
-    uint32_t two_cycles_us; ///< tolerance + 2 cycles
     uint16_t cycles_per_100ms;
 
     // Supervision of the cyclic frames.
@@ -83,7 +78,6 @@ struct drive_node_fields
     uint16_t missing_frames;
     uint8_t missing_frame_error;
     uint8_t in_use; ///< an NC action has reached the node
-    uint8_t commanded;
     uint8_t library_present;
     uint32_t network_flags; ///< the node's copy of `NcManCtrl`
     uint8_t absent_reports; ///< objects on channels that the drive doesn't have, still to be reported
@@ -129,7 +123,6 @@ struct drive_node_fields
     uint8_t hw_revision;
     uint8_t drive_channels;
     uint8_t pdo_mapping_defined;
-    uint8_t os_error;
     uint8_t cyclic_read_enabled;
     uint8_t cyclic_read_gave_up;
     uint8_t download_pending;
@@ -154,10 +147,8 @@ struct drive_node_fields
     // Objects.
     nc_action_table* action_table;
     uint16_t objects_without_deployment; ///< handed out although they are not deployed
-    uint8_t standard_table;              ///< an object comes from the CNC software's standard table
     uint8_t parameter_trace;             ///< parameter sequences show entry by entry in the network trace
     uint8_t network_trace;               ///< NC actions show in the network trace
-    uint8_t virtual_axis_init[3];        ///< 2 = an init-parameter module was loaded
     cam_transfers cam;
 
     // Channels.

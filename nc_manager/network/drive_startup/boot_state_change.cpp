@@ -200,11 +200,7 @@ void force_reset_if_configured(drive_node& node)
 void TestBootStateAllNcMod(global_block& manager, uint16_t wanted)
 {
     for (drive_node& node : nodes(manager)) {
-        if (!takes_part(node))
-            continue;
-        if (node.boot_state == wanted)
-            node.reached_boot_state = wanted;
-        else
+        if (takes_part(node) && node.boot_state != wanted)
             node.init_record = {0, request_for(wanted).wrong_state_error, node.boot_state};
     }
 }

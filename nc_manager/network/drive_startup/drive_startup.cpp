@@ -363,7 +363,7 @@ bool BasisInitPrologue(drive_node& node, startup_state kind)
     node.prologue_state = taking_part;
     node.init_record = {};
     node.reinit.step = reinit_step::end_commands;
-    node.cyclic_phase = net_phase::requested;
+    node.in_operation = 0;
     NetworkInit_ResetUserStatusNcMod(node);
     return true;
 }

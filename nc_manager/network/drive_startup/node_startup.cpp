@@ -74,7 +74,6 @@ Failed enter_boot_loader(global_block& manager, drive_node& node, nc_err_rec& er
 
 Failed identify(global_block& manager, drive_node& node, nc_err_rec& error)
 {
-    node.reached_boot_state = node.boot_state;
     // The start of a drive that is in its boot loader begins here.
     if (waits_for_power_cycle(manager, node, error) || read_missing_layout(manager, node, error))
         return true;
@@ -103,7 +102,6 @@ Failed start_operating_system(global_block&, drive_node& node, nc_err_rec& error
 
 Failed start_cyclic_operation(global_block&, drive_node& node, nc_err_rec& error)
 {
-    node.reached_boot_state = node.boot_state;
     WaitForState_NcMod(node, WaitPlkCycCommEnable, false);
     if (WaitNcSysParEnable(node, error, RtkReadUsecCounter()))
         return true;

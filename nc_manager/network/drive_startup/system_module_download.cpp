@@ -273,10 +273,7 @@ void hand_out_module_error(download_pass& pass, const char* module_name)
     if (error.number == 0)
         return;
     write_global_ncman_err_net_trace(pass.manager, error);
-    for_concerned(pass, [&](drive_node& node) {
-        node.download_error = error;
-        node.os_error = 1;
-    });
+    for_concerned(pass, [&](drive_node& node) { node.download_error = error; });
 }
 
 void transfer_ncsysmod_error_handling(download_pass& pass, const char* module_name)

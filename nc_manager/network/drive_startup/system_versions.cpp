@@ -91,7 +91,6 @@ bool enter_identification(global_block& manager, drive_node& node)
         node.init_record = {0, error::boot_state_wrong_after_reset, node.boot_state};
         return false;
     }
-    node.reached_boot_state = node.boot_state;
     node.net_init_step = startup_step::identification;
     manager.download.pass = 1;
     set_net_phase(node, net_phase::boot_state_read);
@@ -251,7 +250,6 @@ bool ncsys_error(global_block& manager, drive_node& node, nc_err_rec& error)
         else
             error = {0, error::drive_system_version_incompatible, version};
     }
-    node.os_error = 1;
     return true;
 }
 
