@@ -1,5 +1,5 @@
-#include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
+#include "core/state/idle_task.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "parameter_ids.h"

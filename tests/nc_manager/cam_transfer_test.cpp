@@ -1,6 +1,6 @@
 #include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
-#include "core/commands/module_commands.h"
+#include "core/state/idle_task.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
 #include "network/cycle/cam_transfer.h"

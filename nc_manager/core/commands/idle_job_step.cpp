@@ -1,6 +1,5 @@
 #include "core/commands/idle_job_step.h"
 
-#include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
 #include "error_numbers.h"
 
@@ -20,7 +19,7 @@ transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_ar
             object.command_step = idle_step::done;
         }
     }
-    if (object.command_step < idle_step::done) {
+    if (object.command_step != idle_step::done) {
         channel.stepped = 0; // nothing is sent: urgent commands may go on
         return transfer::waiting;
     }

@@ -1,5 +1,5 @@
 /// Part of a command that has to wait and is therefore done by the idle task. The job leaves its error in the channel's
-/// `job_error` and then sets the object's command step.
+/// `job_error` and then sets the object's command step to `idle_step::done`.
 #pragma once
 
 #include "core/commands/command_step.h"
@@ -10,8 +10,8 @@
 namespace nc_manager
 {
 
-/// Posts the job when the object's step is 0 and later looks for its end: the step is 2 or more then, and 0 again after
-/// this call. An error has been entered into the object. Urgent commands of the channel pass meanwhile.
+/// Posts the job, later looks for its end, and then leaves the step ready for the next one. An error has been entered into the
+/// object. Urgent commands of the channel pass meanwhile.
 transfer run_idle_job(drive_node& node, nc_object& object, idle_job job, idle_argument a,
                       idle_argument b = {}, idle_argument c = {});
 

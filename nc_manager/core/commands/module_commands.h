@@ -32,14 +32,6 @@ namespace module_command_flag
 inline constexpr uint8_t end_after_step = 4; ///< the node is started again: the lock stays taken
 }
 
-/// `nc_object::command_step` of jobs that the idle task does.
-namespace idle_step
-{
-inline constexpr uint8_t to_post = 0;
-inline constexpr uint8_t posted = 1;
-inline constexpr uint8_t done = 2;
-} // namespace idle_step
-
 /// Runs one cycle of a channel's module object, inside "Drx40GlVarCritS".
 void mod_command_execute(global_block& manager, drive_node& node, nc_object& object);
 

@@ -28,10 +28,6 @@ namespace nc_manager
 namespace
 {
 
-// What the one who has posted a job finds in the object's command step when it has ended.
-constexpr uint8_t job_finished = 2;
-constexpr uint8_t table_finished = 3;
-
 /// The text is composed in a copy when the requester's structure may change meanwhile.
 void compose_text(global_block& manager, nc_msg_text_req& request, nc_msg_text_req* copy)
 {
@@ -151,7 +147,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::load_init_parameters:
         if (is_still_wanted(*b.as<nc_object>()))
             rzt_cmd_load_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
-        publish(b.as<nc_object>()->command_step, job_finished);
+        publish(b.as<nc_object>()->command_step, idle_step::done);
         break;
     case idle_job::network_init:
         start_drive(manager, *a.as<drive_node>(), static_cast<int16_t>(b.value));
@@ -160,7 +156,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::save_init_parameters:
         if (is_still_wanted(*b.as<nc_object>()))
             rzt_cmd_save_whole_init_par(manager, *a.as<drive_node>(), *b.as<nc_object>());
-        publish(b.as<nc_object>()->command_step, job_finished);
+        publish(b.as<nc_object>()->command_step, idle_step::done);
         break;
     case idle_job::multi_axis_trace_command:
         rzt_mutrc_command_execute(manager, *a.as<nc_object>(), *b.as<MultiAxTrace>());
@@ -182,7 +178,7 @@ void execute(global_block& manager, const nc_idle_msg& message)
     case idle_job::setup_parameter_table:
         rzt_cmd_setup_ini_apt_par(manager, *a.as<nc_object>(), *b.as<DRX40AXIS_typ>(),
                                   *c.as<parameter_list>());
-        publish(a.as<nc_object>()->command_step, table_finished);
+        publish(a.as<nc_object>()->command_step, idle_step::done);
         break;
     case idle_job::read_safety_log: read_safety_logger(manager); break;
     case idle_job::read_hardware_information: rzt_read_drive_hw_info_all_ncmod(manager); break;

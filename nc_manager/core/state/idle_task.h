@@ -59,6 +59,14 @@ struct nc_idle_msg
 };
 static_assert(sizeof(nc_idle_msg) == 16);
 
+/// The step of a command whose work is a job of the idle task (`nc_object::command_step` or `hprio_step`).
+namespace idle_step
+{
+inline constexpr uint8_t to_post = 0;
+inline constexpr uint8_t posted = 1;
+inline constexpr uint8_t done = 2; ///< set by the job at its end
+} // namespace idle_step
+
 /// Posts a job, and never waits. Returns the low 16 bits of the kernel's status: not 0 = the FIFO is full, try again later.
 uint16_t postIdleMessage(const global_block& manager, idle_job job, idle_argument a = {},
                          idle_argument b = {}, idle_argument c = {});

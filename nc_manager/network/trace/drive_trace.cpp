@@ -3,6 +3,7 @@
 
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
+#include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "error_numbers.h"
 #include "network/trace/recorder.h"

@@ -2,6 +2,7 @@
 
 #include "core/commands/module_commands.h"
 #include "core/state/error_entry.h"
+#include "core/state/idle_task.h"
 #include "core/state/object_search.h"
 #include "error_numbers.h"
 #include "network/trace/recorder.h"

@@ -1,7 +1,6 @@
 #include "network/transfer/described_blocks.h"
 
 #include "core/channels/parameter_types.h"
-#include "core/commands/module_commands.h"
 #include "core/commands/setup_parameters.h"
 #include "data_module.h"
 #include "error_numbers.h"
