@@ -37,13 +37,14 @@ def included_folders(module, depth):
 class FolderFloors(unittest.TestCase):
     def test_folders_include_only_those_below(self):
         for module, depth in MODULES.items():
-            with self.subTest(module=module):
-                included = included_folders(module, depth)
-                self.assertGreater(len(included), 1)
-                try:
-                    TopologicalSorter(included).prepare()
-                except CycleError as error:
-                    self.fail("These folders include each other in a ring: " + " <- ".join(error.args[1]))
+            for level in range(1, depth + 1):
+                with self.subTest(module=module, level=level):
+                    included = included_folders(module, level)
+                    self.assertGreater(len(included), 1)
+                    try:
+                        TopologicalSorter(included).prepare()
+                    except CycleError as error:
+                        self.fail("These folders include each other in a ring: " + " <- ".join(error.args[1]))
 
 
 if __name__ == "__main__":

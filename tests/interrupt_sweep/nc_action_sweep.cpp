@@ -1,10 +1,10 @@
 // A user task gives an NC action, and the NC cycle comes in at any of its steps.
 
 #include "core/channels/net_phase.h"
-#include "core/cyclic/node_reinitialisation.h"
 #include "core/state/error_entry.h"
 #include "core/state/idle_task.h"
 #include "core/state/startup_steps.h"
+#include "entrances/cyclic/node_reinitialisation.h"
 #include "nc_manager/managed_drive.h"
 #include "network/drive_startup/drive_startup.h"
 #include "network/interfaces/task_class_functions.h"

@@ -1,9 +1,9 @@
 #include "core/channels/net_phase.h"
 #include "core/commands/command_reset.h"
 #include "core/state/idle_task.h"
+#include "core/streams/cam_transfer.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
-#include "network/cycle/cam_transfer.h"
 #include "parameter_ids.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // The manager's work at the start of every NC cycle, as a whole.
 
-#include "core/cyclic/cycle_hook.h"
 #include "core/state/idle_task.h"
+#include "entrances/cyclic/cycle_hook.h"
 #include "managed_drive.h"
 
 #include <gtest/gtest.h>

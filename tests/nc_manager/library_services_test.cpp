@@ -1,4 +1,4 @@
-#include "core/clients/library_services.h"
+#include "entrances/clients/library_services.h"
 
 #include "actions.h"
 #include "managed_drive.h"

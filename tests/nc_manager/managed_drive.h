@@ -3,12 +3,12 @@
 #pragma once
 
 #include "bench/controller.h"
-#include "core/actions/action_dispatcher.h"
 #include "core/commands/command_step.h"
-#include "core/cyclic/channel_processing.h"
-#include "core/startup/block_layout.h"
-#include "core/startup/object_binding.h"
 #include "drive_status.h"
+#include "entrances/actions/action_dispatcher.h"
+#include "entrances/cyclic/channel_processing.h"
+#include "entrances/startup/block_layout.h"
+#include "entrances/startup/object_binding.h"
 #include "kernel.h"
 #include "manager_tables.h"
 #include "module_object.h"

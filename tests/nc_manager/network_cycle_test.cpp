@@ -1,7 +1,7 @@
 #include "actions.h"
+#include "core/streams/network_cycle.h"
 #include "error_numbers.h"
 #include "managed_drive.h"
-#include "network/cycle/network_cycle.h"
 #include "parameter_ids.h"
 
 #include <gmock/gmock.h>

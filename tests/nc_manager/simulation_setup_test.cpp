@@ -1,8 +1,8 @@
 // Simulated channels of real drives: which there are, and how they are described to the simulation.
 
-#include "core/startup/simulation_setup.h"
+#include "entrances/startup/simulation_setup.h"
 
-#include "core/startup/block_layout.h"
+#include "entrances/startup/block_layout.h"
 #include "managed_drive.h"
 
 #include <gtest/gtest.h>

@@ -1,13 +1,12 @@
 #include "core/commands/broadcast_slots.h"
 
+#include "core/channels/cyclic_data_point.h"
 #include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/logbook_entries.h"
 #include "error_numbers.h"
-#include "network/interfaces/data_points.h"
 
 #include <algorithm>
-#include <cstdio>
 
 namespace nc_manager
 {
@@ -94,17 +93,12 @@ nc_err_rec drnwc_init_copy_rec_dst_data_MN_PRes_CECreate(const drive_node& node,
 {
     if (is_virtual(node))
         return no_error;
-    char name[48];
-    std::snprintf(name, sizeof name, "%%QBPL%u.%u.%u:SINT[%u]", node.bus, broadcast_frame,
-                  static_cast<unsigned>(broadcast.offset + offset), length);
+    const log_text name("%%QBPL%u.%u.%u:SINT[%u]", node.bus, broadcast_frame,
+                        static_cast<unsigned>(broadcast.offset + offset), length);
     uint32_t handle = 0;
-    const uint32_t status =
-        node.powerlink->plCECreate(name, broadcast.buffer + offset, part.task_class, &handle);
-    if (status == 0)
-        return no_error;
-    log_error(name, 0);
-    log_error("plCECreate Error (see info)", status);
-    return failure(error::data_point_creation_failed, status);
+    nc_err_rec error{};
+    create_data_point(node, error, name, broadcast.buffer + offset, part.task_class, handle);
+    return error;
 }
 
 /// A value is read where the NC cycle has it; another task class needs data points of its own.

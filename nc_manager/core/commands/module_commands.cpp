@@ -7,8 +7,8 @@
 #include "core/state/idle_task.h"
 #include "core/state/locks.h"
 #include "core/state/record_ring.h"
+#include "core/streams/cam_transfer.h"
 #include "error_numbers.h"
-#include "network/cycle/cam_transfer.h"
 
 namespace nc_manager
 {

@@ -6,8 +6,8 @@
 #include "core/channels/parameter_types.h"
 #include "core/commands/commands.h"
 #include "core/state/error_entry.h"
+#include "core/streams/network_cycle.h"
 #include "error_numbers.h"
-#include "network/cycle/network_cycle.h"
 #include "publish.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 /// The manager's whole state: one zeroed block, allocated when the manager starts and never given back, because the motion
 /// library still writes into it after the manager has gone. Its head is what the library reads and writes; the rest is
 /// the manager's own. The drive nodes, their objects and the areas that depend on the configuration follow behind it
-/// (`startup/block_layout.cpp`).
+/// (`entrances/startup/block_layout.cpp`).
 #pragma once
 
 #include "core/state/configuration_records.h"

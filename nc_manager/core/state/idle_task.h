@@ -8,7 +8,7 @@
 namespace nc_manager
 {
 
-/// Jobs of the idle task; their arguments stand in `core/cyclic/idle_jobs.cpp`.
+/// Jobs of the idle task; their arguments stand in `entrances/cyclic/idle_jobs.cpp`.
 enum class idle_job : uint32_t
 {
     link_init = 1,

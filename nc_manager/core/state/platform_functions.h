@@ -18,7 +18,7 @@ namespace nc_manager
 
 using io_notification = uint32_t(void* argument);
 
-/// The platform function table. Its order is that of the slots: see the names in `startup/platform_functions.cpp`.
+/// The platform function table. Its order is that of the slots: see the names in `core/runtime/platform_functions.cpp`.
 struct HxFunct
 {
     uint8_t old_module_set;   ///< 1 = only the old module functions exist

@@ -3,9 +3,9 @@
 #include "core/runtime/task_installation.h"
 #include "core/state/logbook_entries.h"
 #include "core/state/network_trace.h"
+#include "core/streams/network_cycle.h"
 #include "core/xml/counted_text.h"
 #include "error_numbers.h"
-#include "network/cycle/network_cycle.h"
 #include "network/interfaces/extra_emulation_task.h"
 #include "publish.h"
 
