@@ -147,7 +147,7 @@ Step step(Call<Hooks>& call)
             return call.go(idle_state);
     } else if (!call.enabled() && may_be_left(state)) {
         if (state >= first_values && !call.commands())
-            call.report(MC_TRC_FB_INFO, call.object().cmdFbId);
+            call.report(MC_TRC_FB_INFO, call.object().command.fb_id);
         return call.go(call.commands() ? uint8_t{running_out} : idle_state);
     }
     if (Hooks::kind.always_checked != 0 && !call.ready(Hooks::kind.always_checked))

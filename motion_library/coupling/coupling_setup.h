@@ -37,7 +37,7 @@ constexpr uint8_t first_state_of(Stage stage)
 /// Returns whether a block of this kind has the slave coupled.
 constexpr bool is_coupled_by(const CouplingKind& kind, const McObj& slave)
 {
-    return slave.cmdFbId == kind.fb_id && slave.axisState == kind.axis_state;
+    return slave.command.fb_id == kind.fb_id && slave.axisState == kind.axis_state;
 }
 
 /// Returns whether the slave is in a coupling that a new edge changes instead of starting one.

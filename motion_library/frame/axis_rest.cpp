@@ -7,14 +7,14 @@ namespace motion_library
 
 bool event_move_commands(const McObj& object)
 {
-    const uint16_t id = object.cmdFbId;
+    const uint16_t id = object.command.fb_id;
     return id == fb_id::MC_KQ_EventMoveAbsolute || id == fb_id::MC_KQ_EventMoveAdditive ||
            id == fb_id::MC_KQ_EventMoveVelocity;
 }
 
 bool may_have_event(const McObj& object)
 {
-    return event_move_commands(object) || object.cmdFbId == fb_id::MC_KQ_TorqueControl;
+    return event_move_commands(object) || object.command.fb_id == fb_id::MC_KQ_TorqueControl;
 }
 
 bool begins_movement(const McObj& object)

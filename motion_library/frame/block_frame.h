@@ -119,7 +119,7 @@ public:
     {
         if (halts_for_error() || rules_.abort_is_error || !requires { block.CommandAborted; })
             return fail_at_once(error::aborted_by_other_block);
-        report(MC_TRC_FB_INFO, has_axis() ? object().cmdFbId : 0);
+        report(MC_TRC_FB_INFO, has_axis() ? object().command.fb_id : 0);
         return go(aborted_state);
     }
 
@@ -314,7 +314,7 @@ public:
         if (kept.Token == 0 || !owns_axis())
             return;
         object().holderCalled = p_nc_list->cycle_time_stamp;
-        object().attendedTokens[commands() ? 0 : 1] = kept.Token;
+        (commands() ? object().command : object().claim).attended = kept.Token;
     }
 
     bool confirm(const AxisLock&, uint16_t state)

@@ -411,7 +411,7 @@ inline void BlockCall<Block>::forget_token()
 {
     if constexpr (HasToken<Block>) {
         if (has_axis() && commands())
-            object().commandFailed = kept.Token;
+            object().command.unwatched = kept.Token;
         else if (has_axis())
             end_claim(object(), kept.Token);
         kept.Token = 0;

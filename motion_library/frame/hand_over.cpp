@@ -19,6 +19,15 @@ uint8_t new_token(McObj& object)
     return object.lastToken;
 }
 
+/// A more urgent task may look at the command between any two steps, so it is not assigned as a whole.
+void enter(AxisCommand& command, uint16_t fb_id, uint8_t token, uint8_t attended = 0)
+{
+    command.unwatched = 0;
+    command.attended = attended;
+    command.fb_id = fb_id;
+    command.token = token;
+}
+
 void note_stop(McObj& object)
 {
     object.lastStop = std::atomic_ref(object.moment).fetch_add(1) + 1;
@@ -61,11 +70,9 @@ void claim_axis(McObj& object, uint16_t fb_id, uint8_t& token, uint16_t state, u
     const bool commands = is_commanded(object, fb_id, token);
     token = new_token(object);
     object.claimedAt = p_nc_list->cycle_time_stamp;
-    object.endedClaim = 0;
-    object.moveFbId = fb_id;
-    object.moveCounter = token;
+    enter(object.claim, fb_id, token);
     if (commands)
-        object.cmdCounter = token;
+        object.command.token = token;
     object.axisStateRequest = state;
 }
 
@@ -73,45 +80,47 @@ bool confirm_command(McObj& object, uint16_t fb_id, uint8_t token, uint16_t stat
 {
     if (!is_claimed(object, fb_id, token) || is_stopped(object))
         return false;
-    object.commandFailed = 0;
-    publish(object.axisState, state); // the begin hook sets another one while it sees a failed command
-    object.cmdFbId = fb_id;
-    object.cmdCounter = token;
+    object.command.unwatched = 0;
+    publish(object.axisState, state); // the begin hook sets another one while it sees an unwatched command
+    enter(object.command, fb_id, token, object.claim.attended);
     return true;
 }
 
 uint8_t seize_axis(McObj& object, uint16_t fb_id)
 {
     note_stop(object);
-    object.commandFailed = 0;
-    object.cmdFbId = object.moveFbId = fb_id;
-    object.cmdCounter = object.moveCounter = new_token(object);
-    return object.cmdCounter;
+    const uint8_t token = new_token(object);
+    enter(object.command, fb_id, token);
+    enter(object.claim, fb_id, token);
+    return token;
 }
 
 void replace_left_command(const AxisLock& lock, McObj& object, uint16_t fb_id, uint16_t state)
 {
     const bool claimed_by_others = has_open_claim(object);
-    object.cmdFbId = fb_id;
-    object.cmdCounter = new_token(object);
-    if (!claimed_by_others) {
-        object.moveFbId = fb_id;
-        object.moveCounter = object.cmdCounter;
-    }
+    const uint8_t token = new_token(object);
+    if (is_unwatched(object))
+        object.command.unwatched = token;
+    object.command.fb_id = fb_id;
+    object.command.token = token;
+    if (!claimed_by_others)
+        enter(object.claim, fb_id, token);
     enter_state(lock, object, state);
 }
 
 void release_command(McObj& object, uint16_t fb_id, uint8_t& token)
 {
-    if (is_commanded(object, fb_id, token)) {
-        object.cmdFbId = 0;
-        object.cmdCounter = 0;
-    }
-    if (token != 0 && object.moveFbId == fb_id && object.moveCounter == token) {
-        object.moveFbId = 0;
-        object.moveCounter = 0;
+    for (AxisCommand* command : {&object.command, &object.claim}) {
+        if (is_of(*command, fb_id, token))
+            enter(*command, 0, 0);
     }
     token = 0;
+}
+
+void end_commands(McObj& object)
+{
+    enter(object.command, 0, 0);
+    enter(object.claim, 0, 0);
 }
 
 } // namespace motion_library

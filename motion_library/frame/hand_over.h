@@ -26,31 +26,42 @@ namespace motion_library
 
 class ParameterList;
 
+/// Returns whether the block has given this command, and it still counts.
+inline bool is_of(const AxisCommand& command, uint16_t fb_id, uint8_t token)
+{
+    return token != 0 && command.fb_id == fb_id && command.token == token;
+}
+
 /// Returns whether nobody has claimed, stopped or begun to home the axis since the block's claim.
 inline bool is_claimed(const McObj& object, uint16_t fb_id, uint8_t token)
 {
-    return token != 0 && object.moveFbId == fb_id && object.moveCounter == token &&
-           object.axisState != state_homing;
+    return is_of(object.claim, fb_id, token) && object.axisState != state_homing;
 }
 
 /// Returns whether the drive carries out the block's command.
 inline bool is_commanded(const McObj& object, uint16_t fb_id, uint8_t token)
 {
-    return token != 0 && object.cmdFbId == fb_id && object.cmdCounter == token;
+    return is_of(object.command, fb_id, token);
+}
+
+/// Returns whether the block that commands the axis has ended or is gone.
+inline bool is_unwatched(const McObj& object)
+{
+    return object.command.token != 0 && object.command.unwatched == object.command.token;
 }
 
 /// Returns whether a block has claimed the axis and does not command it yet.
 inline bool has_open_claim(const McObj& object)
 {
-    return object.moveFbId != 0 && object.moveCounter != object.cmdCounter &&
-           object.moveCounter != object.endedClaim;
+    const AxisCommand& claim = object.claim;
+    return claim.fb_id != 0 && claim.token != object.command.token && claim.token != claim.unwatched;
 }
 
 /// Tells that the block has ended before it got the axis. A later claim stays.
 inline void end_claim(McObj& object, uint8_t token)
 {
-    if (token != 0 && object.moveCounter == token)
-        object.endedClaim = token;
+    if (token != 0 && object.claim.token == token)
+        object.claim.unwatched = token;
 }
 
 /// Returns whether the axis is in a state in which no movement starts.
@@ -61,10 +72,10 @@ inline bool is_stopped(const McObj& object)
            state == state_homing || state == state_brake_test;
 }
 
-/// Returns what changes whenever the axis changes its hands or its state.
+/// Returns what changes whenever the axis changes its hands or its state. The three are neighbours, so this is one access.
 inline uint32_t hand_over_mark(const McObj& object)
 {
-    return uint32_t{object.cmdCounter} << 24 | object.lastToken << 16 | object.axisState;
+    return uint32_t{object.command.token} << 24 | object.axisState << 8 | object.lastToken;
 }
 
 /// Returns a mark of the present moment, never 0.
@@ -137,5 +148,7 @@ void replace_left_command(const AxisLock&, McObj&, uint16_t fb_id, uint16_t stat
 
 /// Ends the block's claim and command, as far as it still has them, and forgets the token. The axis state stays.
 void release_command(McObj&, uint16_t fb_id, uint8_t& token);
+/// Ends the claim and the command of the axis, whosever they are.
+void end_commands(McObj&);
 
 } // namespace motion_library

@@ -175,6 +175,18 @@ struct ShiftChannel
     uint16_t activeKind; ///< `ShiftKind` of the block that holds the lock, else 0
 };
 
+/// A command that a block has given an axis. By the token the block knows whether it still counts.
+struct AxisCommand
+{
+    uint8_t token;  ///< 0 = there is no command
+    uint16_t fb_id; ///< the block; 0 = none
+
+    // A block sets these marks without the object lock, so each names the token of the command that it is for. Behind another
+    // command it means nothing.
+    uint8_t unwatched; ///< the block has ended or is gone, and the movement may go on
+    uint8_t attended;  ///< the movement must not go on without the block
+};
+
 /// All that the library remembers of one axis, real or virtual.
 struct McObj
 {
@@ -192,24 +204,19 @@ struct McObj
     uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
     uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
 
-    // Who commands the axis. Written under the object lock. `hand_over_mark` reads `axisState` and the next two at once.
-    uint8_t objLock;
-    uint16_t axisState; ///< `McAxisState`; the manager shows it in the axis structure
+    // Who commands the axis; see `hand_over.h`. Written under the object lock.
     uint8_t lastToken;  ///< the token given out last; never set back, so an old one does not soon count again
-    uint8_t cmdCounter; ///< token of the block whose command the drive carries out, and the block
-    uint16_t cmdFbId;
-    uint16_t moveFbId; ///< block whose command the manager accepted last, and its token
-    uint8_t moveCounter;
-    uint8_t endedClaim;        ///< token of a block that has ended before it got the axis, else 0
+    uint16_t axisState; ///< `McAxisState`; the manager shows it in the axis structure
+    AxisCommand command; ///< the one that the drive carries out
+    uint8_t haltKey;     ///< of the list lock, when the begin hook halts the axis of an attended command
+    uint8_t objLock;
+    AxisCommand claim;         ///< the one that the manager has accepted last
     uint32_t claimedAt;        ///< µs
+    uint32_t holderCalled;     ///< µs, the last call of the `MC_Stop` or attending block that has it
+    uint32_t cyclesArrived;    ///< for how many the axis has stood behind a movement that nobody has ended
     uint16_t axisStateRequest; ///< the state that a block has set last
     uint8_t errorStopInDoubt;  ///< the begin hook has set ErrorStop while a block had the object lock
     uint8_t poweredByLibrary;  ///< `MC_Power` switched the controller on
-    uint8_t commandFailed;     ///< token of a block that has ended while its movement may go on, else 0
-    uint8_t attendedTokens[2]; ///< of a command and of a claim that need their blocks, else 0; see `attend`
-    uint8_t haltKey;           ///< of the list lock, when the begin hook halts the axis of such a block
-    uint32_t holderCalled;     ///< µs, the last call of the `MC_Stop` or attending block that has it
-    uint32_t cyclesArrived;    ///< for how many the axis has stood behind a movement that nobody has ended
 
     // Moments at which commands come; see `mark_of_now`.
     uint32_t moment;     ///< the present one: a stop, new units or a trigger that has to wait begins another

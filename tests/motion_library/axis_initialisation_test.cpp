@@ -295,11 +295,11 @@ TEST_F(AxisInitialisationTest, AxisStateFollowsADriveThatSomebodyElseCommands)
     };
     for (const auto& c : cases) {
         object.axisState = state_standstill;
-        object.cmdFbId = c.owner;
+        object.command.fb_id = c.owner;
         axis.movement = {c.subject, c.detail};
         setAxisState(object);
         EXPECT_EQ(object.axisState, c.state) << c.subject << " " << c.detail;
-        EXPECT_EQ(object.cmdFbId, 0);
+        EXPECT_EQ(object.command.fb_id, 0);
     }
     axis.controller.on = 0;
     setAxisState(object);

@@ -54,7 +54,7 @@ TEST_F(HomingTest, EachModeIsAMethodOfTheDrive)
         EXPECT_EQ(axis.homing.mode, m.code);
         EXPECT_EQ(axis.homing.mode_flag[3], m.flag);
         EXPECT_EQ(object.axisState, state_standstill);
-        EXPECT_EQ(object.cmdFbId, 0);
+        EXPECT_EQ(object.command.fb_id, 0);
     }
     MC_Home_typ unknown = homing(15);
     ASSERT_TRUE(ends(unknown));

@@ -35,7 +35,7 @@ protected:
     bool start(void (*function)(Block*), Block& block)
     {
         return call_until(function, block,
-                          [&] { return object.cmdFbId != 0 && object.cmdCounter == block.Token; });
+                          [&] { return object.command.fb_id != 0 && object.command.token == block.Token; });
     }
 };
 
@@ -306,7 +306,7 @@ TEST_F(MovesTest, WrongNewCommandLetsTheRunningMovementEnd)
     end_movement();
     manager.cycle();
     EXPECT_EQ(object.axisState, state_standstill);
-    EXPECT_EQ(object.commandFailed, 0);
+    EXPECT_EQ(object.command.unwatched, 0);
 }
 
 /// The block has lost sight of its movement: the axis is free when it ends.
@@ -349,7 +349,7 @@ TEST_F(MovesTest, NewEdgeNeverShowsTheEndOfTheOldCommand)
         manager.cycle();
         end_movement();
         if (taken_over)
-            ++object.moveCounter;
+            ++object.claim.token;
         MC_MoveAbsolute(&move);
         EXPECT_TRUE(move.Busy);
         EXPECT_FALSE(move.Done || move.CommandAborted);

@@ -29,8 +29,9 @@ protected:
         move.Execute = false;
         MC_MoveAbsolute(&move);
         move.Execute = true;
-        EXPECT_TRUE(call_until(MC_MoveAbsolute, move,
-                               [&] { return object.cmdFbId != 0 && object.cmdCounter == move.Token; }));
+        EXPECT_TRUE(call_until(MC_MoveAbsolute, move, [&] {
+            return object.command.fb_id != 0 && object.command.token == move.Token;
+        }));
         const Numbers numbers = manager.lists.back().par_ids();
         end_movement();
         EXPECT_TRUE(call_until(MC_MoveAbsolute, move, [&] { return move.Done; }));

@@ -131,7 +131,7 @@ TEST_F(PowerTest, VirtualAxisIsSwitchedOffThoughAMovementStartsMeanwhile)
     manager.cycle();
     vax.movement = {ncSETUP, 0};
     virtual_object.axisState = state_continuous_motion;
-    virtual_object.cmdFbId = 35;
+    virtual_object.command.fb_id = 35;
     manager.commands.clear();
     ASSERT_TRUE(call_until(MC_Power, power, [&] { return !manager.commands.empty(); }));
     EXPECT_EQ(manager.commands.back().action, ncSTOP);
@@ -171,12 +171,12 @@ TEST_F(StopTest, HoldsTheAxisWhileExecuteIsSet)
     MC_Stop(&stop);
     EXPECT_FALSE(stop.Done);
     EXPECT_EQ(object.axisState, state_standstill);
-    EXPECT_EQ(object.cmdFbId | object.cmdCounter | object.moveFbId | object.moveCounter, 0);
+    EXPECT_EQ(object.command.fb_id | object.command.token | object.claim.fb_id | object.claim.token, 0);
 }
 
 TEST_F(StopTest, SecondStopIsRefusedWhateverTheTokenIs)
 {
-    object.cmdCounter = 255; // the next one is not 0, the token of a new block
+    object.command.token = 255; // the next one is not 0, the token of a new block
     MC_Stop(&stop);
     MC_Stop_typ second = {.Axis = &axis, .Execute = true};
     MC_Stop(&second);
@@ -205,14 +205,14 @@ TEST_F(StopTest, SwitchingOffAbortsAStop)
 {
     axis.movement = {ncSETUP, 0};
     MC_Stop(&stop);
-    object.cmdFbId = 37;
-    ++object.cmdCounter;
+    object.command.fb_id = 37;
+    ++object.command.token;
     MC_Stop(&stop);
     EXPECT_TRUE(stop.CommandAborted);
     EXPECT_EQ(manager.events.back(), (BlockEvent{0xFFBF, 49, 37}));
 
-    object.cmdFbId = 31; // switched on again and homed: by chance with the token of the stop
-    object.cmdCounter = stop.Token;
+    object.command.fb_id = 31; // switched on again and homed: by chance with the token of the stop
+    object.command.token = stop.Token;
     MC_Stop(&stop);
     EXPECT_TRUE(stop.CommandAborted);
     EXPECT_FALSE(stop.Done);

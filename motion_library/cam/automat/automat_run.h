@@ -158,7 +158,7 @@ Step send_halt(BlockCall<Block>& call, Enter enter)
     if (!list || !automat_has_axis(call.object()))
         return Step::wait;
     enter(list);
-    call.block.StartToken = call.object().cmdCounter;
+    call.block.StartToken = call.object().command.token;
     return call.send(list, ListKind::movement_no_shadows, halt_answer, with_drive_blocks);
 }
 
@@ -180,12 +180,12 @@ Step come_to_rest(BlockCall<Block>& call)
     const AxisLock lock(&call.axis());
     if (!lock)
         return Step::wait;
-    if (!automat_has_axis(slave) || slave.cmdCounter != call.block.StartToken)
+    if (!automat_has_axis(slave) || slave.command.token != call.block.StartToken)
         return lose_halt(call);
     if (coupling::moves(call.axis()))
         return Step::wait;
     enter_state(lock, slave, state_at_rest(call.axis()));
-    release_command(slave, slave.cmdFbId, call.block.StartToken);
+    release_command(slave, slave.command.fb_id, call.block.StartToken);
     return end_halt(call);
 }
 

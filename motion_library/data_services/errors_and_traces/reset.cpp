@@ -24,9 +24,9 @@ Step end_error_stop(BlockCall<MC_Reset_typ>& call)
     const AxisLock lock(&axis);
     if (!lock || object.axisState != state_error_stop) // a more urgent reset may have been faster
         return Step::wait;
-    object.cmdFbId = 0;
+    object.command.fb_id = 0;
     if (object.axisStateRequest != state_stopping)
-        object.moveFbId = 0; // the drive has also stopped what a block is still waiting to begin
+        object.claim.fb_id = 0; // the drive has also stopped what a block is still waiting to begin
     if (is_lost(&axis))
         return call.fail(error::connection_lost);
     if (is_real(axis) && axis.controller.on == 0)

@@ -61,7 +61,7 @@ void wait_for_drive(McObj& object, const DRX40AXIS_typ& axis)
     if (axis.network.initialised != 1)
         return;
     free_axis_locks(object);
-    object.commandFailed = 0;
+    object.command.unwatched = 0;
     object.axisStateRequest = 0; // of an `MC_Stop` that began in the cycle of the loss
     object.requestPending = 0;
     object.initState = object.restartSeen != 0 ? init_wait_for_channel : init_wait_for_setup;
@@ -214,8 +214,8 @@ void follow_test_tool(McObj& object, const DRX40AXIS_typ& axis)
     const bool has_axis = state == exclusive_state::on || state == exclusive_state::switching;
     if (has_axis)
         note_unknown_writes(object);
-    const bool left_moving = state == exclusive_state::off && object.cmdFbId == 0 && object.moveFbId == 0 &&
-                             object.axisStateRequest != state_stopping &&
+    const bool left_moving = state == exclusive_state::off && object.command.fb_id == 0 &&
+                             object.claim.fb_id == 0 && object.axisStateRequest != state_stopping &&
                              object.axisState > state_standstill && object.axisState != state_error_stop;
     if (has_axis || left_moving)
         setAxisState(object);
@@ -228,12 +228,12 @@ bool has_movement_with_end(const McObj& object, const DRX40AXIS_typ& axis)
     switch (object.axisState) {
     case state_discrete_motion:
     case state_discrete_by_drive: return true;
-    case state_homing: return object.cmdFbId == fb_id::MC_Home;
+    case state_homing: return object.command.fb_id == fb_id::MC_Home;
     case state_homing_by_drive:
         return axis.setup.kind == 0 && axis.setup.active == 0 &&
                (object.setupLock.count == 0 || is_left(object.setupLock, longest_pause));
     case state_continuous_motion:
-        return object.cmdFbId == fb_id::MC_KQ_MoveVelocityTriggStop || is_unattended(object);
+        return object.command.fb_id == fb_id::MC_KQ_MoveVelocityTriggStop || is_unattended(object);
     default: return false;
     }
 }
@@ -252,20 +252,6 @@ void end_left_movement(McObj& object, const DRX40AXIS_typ& axis)
             object.plcopen.CommandedVelocity = 0;
         }
     }
-}
-
-bool is_attended(const McObj& object)
-{
-    return object.attendedTokens[0] != 0 || object.attendedTokens[1] != 0;
-}
-
-/// Looks after the commands whose blocks may be gone.
-void follow_left_command(McObj& object)
-{
-    if (is_attended(object))
-        halt_unattended_axis(object);
-    if (object.commandFailed != 0)
-        setAxisStateAfterUpdateError(object);
 }
 
 /// Every cycle of an axis that blocks may use.
@@ -290,8 +276,12 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
     if (has_open_claim(object))
         confirm_for_left_block(object);
     end_left_movement(object, axis);
-    if (object.commandFailed != 0 || is_attended(object)) // neighbours: one comparison
-        follow_left_command(object);
+    // The block of the command may be gone. These three are neighbours, so they are one comparison.
+    if (object.command.unwatched != 0 || object.command.attended != 0 || object.haltKey != 0) {
+        halt_unattended_axis(object);
+        if (is_unwatched(object))
+            setAxisStateAfterUpdateError(object);
+    }
 }
 
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)

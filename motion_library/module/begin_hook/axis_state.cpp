@@ -24,9 +24,9 @@ constexpr uint16_t stopping_blocks[] = {fb_id::MC_Stop, fb_id::MC_Power};
 /// The drive does something that no block asked for: the block that commanded the axis finds itself aborted.
 void take_command_away(McObj& object)
 {
-    if (object.cmdFbId != 0)
+    if (object.command.fb_id != 0)
         seize_axis(object, 0);
-    object.moveFbId = 0;
+    object.claim.fb_id = 0;
 }
 
 /// State of a movement that the drive runs of its own; none = the state stays.
@@ -54,7 +54,7 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
 void end_unwatched_command(McObj& object)
 {
     const DRX40AXIS_typ& axis = axis_of(object);
-    const bool homing = object.cmdFbId == fb_id::MC_Home;
+    const bool homing = object.command.fb_id == fb_id::MC_Home;
     if (object.axisState == (homing ? state_homing : state_stopping))
         object.axisState = state_at_rest(axis);
     if (object.axisStateRequest == state_stopping)
@@ -90,7 +90,8 @@ void setAxisState(McObj& object)
 
     switch (movement.subject) {
     case ncMOVE_STOP: {
-        const bool by_block = std::ranges::find(stopping_blocks, object.cmdFbId) != std::end(stopping_blocks);
+        const bool by_block =
+            std::ranges::find(stopping_blocks, object.command.fb_id) != std::end(stopping_blocks);
         if (movement.detail == ncSTOP && !by_block) {
             state = state_stopping;
             take_command_away(object);
@@ -102,13 +103,13 @@ void setAxisState(McObj& object)
         take_command_away(object);
         break;
     case movement::none:
-        if (object.cmdFbId == 0 && state != state_error_stop) {
+        if (object.command.fb_id == 0 && state != state_error_stop) {
             state = state_standstill;
             object.plcopen.CommandedVelocity = 0;
         }
         break;
     case ncHOMING:
-        if (object.cmdFbId != fb_id::MC_Home) {
+        if (object.command.fb_id != fb_id::MC_Home) {
             state = state_homing;
             take_command_away(object);
         }
@@ -126,8 +127,8 @@ void setAxisStateAfterUpdateError(McObj& object)
     const bool moving = axis_of(object).movement.subject != movement::none;
     uint16_t& state = object.axisState;
 
-    const bool holds_state = object.cmdFbId == fb_id::MC_Home || object.cmdFbId == fb_id::MC_Stop;
-    if (holds_state && object.commandFailed == object.cmdCounter) {
+    const bool holds_state = object.command.fb_id == fb_id::MC_Home || object.command.fb_id == fb_id::MC_Stop;
+    if (holds_state) {
         if (AxisLock lock(&axis_of(object)); lock && !moving)
             end_unwatched_command(object);
         return;
@@ -143,7 +144,7 @@ void setAxisStateAfterUpdateError(McObj& object)
         break;
     case state_cam_coupling:
         if (moving)
-            settled = object.cmdFbId != fb_id::MC_CamIn;
+            settled = object.command.fb_id != fb_id::MC_CamIn;
         else
             state = state_standstill;
         break;
@@ -152,11 +153,11 @@ void setAxisStateAfterUpdateError(McObj& object)
         if (moving)
             state = state_discrete_motion;
         break;
-    case state_continuous_motion: settled = object.cmdFbId != fb_id::MC_KQ_MoveVelocityTriggStop; break;
+    case state_continuous_motion: settled = object.command.fb_id != fb_id::MC_KQ_MoveVelocityTriggStop; break;
     default: break;
     }
     if (settled)
-        object.commandFailed = 0;
+        object.command.unwatched = 0;
 }
 
 } // namespace motion_library

@@ -292,8 +292,8 @@ void restore_left_speed_controller(McMod& channel, DRX40AXIS_typ& axis)
     ParameterList list(&axis, channel.restoreListKey);
     if (!list)
         return;
-    if (object.moveFbId == fb_id::MC_KQ_VelocityControl)
-        object.moveFbId = 0; // it must not go on with its start if it is called again
+    if (object.claim.fb_id == fb_id::MC_KQ_VelocityControl)
+        object.claim.fb_id = 0; // it must not go on with its start if it is called again
     add_saved_controller(list, channel.savedSpeedController);
     list.send(ListKind::setup_no_shadows, fb_id::MC_InitFunction, with_drive_blocks);
 }
@@ -303,7 +303,7 @@ bool has_velocity_control(const McMod& channel)
 {
     const McObj& object = *channel.realAxisObj;
     return object.axisState == state_velocity_control ||
-           (object.moveFbId == fb_id::MC_KQ_VelocityControl &&
+           (object.claim.fb_id == fb_id::MC_KQ_VelocityControl &&
             !is_left(channel.velocityControlLock, hold_is_lost_after));
 }
 

@@ -70,7 +70,7 @@ void doubt_last_list(McObj& object)
 
 void free_axis_locks(McObj& object)
 {
-    object.moveFbId = 0; // a claim ends too
+    object.claim.fb_id = 0; // a claim ends too
     unlock(object.objLock);
     free_lock(object.parArrayLock);
     free_lock(object.setupLock);

@@ -11,7 +11,6 @@
 #include "actions.h"
 #include "function_block_ids.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace motion_library
@@ -22,7 +21,7 @@ namespace
 
 bool needs_its_block(const McObj& object)
 {
-    return object.cmdCounter != 0 && std::ranges::count(object.attendedTokens, object.cmdCounter) != 0;
+    return object.command.token != 0 && object.command.attended == object.command.token;
 }
 
 /// Stops the axis for the block that is gone, and goes on looking after it: the drive may refuse the stop. Returns false when the
@@ -32,7 +31,7 @@ bool stop_left_axis(const AxisLock& lock, McObj& object, const DriveStop& stop)
     if (!stop_axis(axis_of(object), stop, fb_id::MC_InitFunction))
         return false;
     replace_left_command(lock, object, fb_id::MC_Halt, state_discrete_by_drive);
-    object.attendedTokens[0] = object.cmdCounter;
+    object.command.attended = object.command.token;
     return true;
 }
 
@@ -59,10 +58,10 @@ void confirm_for_left_block(McObj& object)
 {
     if (!has_unseen_movement(object) || !is_left(object.parArrayLock, longest_pause))
         return;
-    const uint8_t token = object.moveCounter;
+    const AxisCommand& claim = object.claim;
     if (const AxisLock axis(&axis_of(object));
-        axis && confirm_command(object, object.moveFbId, token, object.axisStateRequest))
-        object.commandFailed = token;
+        axis && confirm_command(object, claim.fb_id, claim.token, object.axisStateRequest))
+        object.command.unwatched = claim.token;
 }
 
 bool is_unattended(const McObj& object)
@@ -93,10 +92,6 @@ void halt_unattended_axis(McObj& object)
         }
     } else {
         unlockMcObjParArray(&axis, object.haltKey); // its place in line
-        for (uint8_t& token : object.attendedTokens) {
-            if (token != object.cmdCounter && token != object.moveCounter)
-                token = 0;
-        }
     }
 }
 

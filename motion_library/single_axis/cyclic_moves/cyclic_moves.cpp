@@ -90,7 +90,7 @@ bool may_follow_other_kind(const Block& block)
     const bool moves_by_list = axis_of(object).movement.subject == ncSETUP;
     if (event_move_commands(object))
         return moves_by_list;
-    uint16_t id = object.cmdFbId;
+    uint16_t id = object.command.fb_id;
     if (id == fb_id::MC_KQ_TorqueControl && moves_by_list) {
         if (uses_adder(block) && DriveBlocks(block.AxisLatch, id, adder).created(DriveBlockKind::arith))
             return true; // who has used it last is not known
@@ -108,7 +108,7 @@ template <class Block>
 std::optional<int32_t> followed_position(const Block& block)
 {
     const McObj& object = object_of(block.AxisLatch);
-    const bool by_other = object.setValuePlace.feedsPosition && follows_position(object.cmdFbId);
+    const bool by_other = object.setValuePlace.feedsPosition && follows_position(object.command.fb_id);
     if (block.State < waiting_for_start && !by_other)
         return std::nullopt;
     return last_set_value(object).units;
@@ -321,8 +321,8 @@ Step configure(BlockCall<Block>& call, Block& block)
         if (const Booking booking = blocks.book(); !booking)
             return booking.error != 0 ? call.fail(booking.error) : Step::wait;
         blocks.create_all(list);
-        block.AdderInUse =
-            !call.commands() && (follows_position(object.cmdFbId) || follows_speed(object.cmdFbId));
+        block.AdderInUse = !call.commands() &&
+                           (follows_position(object.command.fb_id) || follows_speed(object.command.fb_id));
         // The running block would lose its added value, also when this one gives up.
         if (!block.AdderInUse)
             add_additive(list, blocks, block);

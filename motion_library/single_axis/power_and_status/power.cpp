@@ -186,8 +186,7 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     if (!lock)
         return Step::wait;
     set_state(lock, object, block.TargetState);
-    object.cmdFbId = object.moveFbId = 0;
-    object.cmdCounter = object.moveCounter = 0;
+    end_commands(object);
     return call.go(off); // which begins anew at once when `Enable` is set again
 }
 

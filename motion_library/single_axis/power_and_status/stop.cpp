@@ -29,15 +29,15 @@ using StopCall = BlockCall<MC_Stop_typ>;
 /// `MC_Reset` clears the id, but leaves the axis to the block.
 bool commands_axis(const McObj& object, const MC_Stop_typ& block)
 {
-    return block.Token != 0 && object.cmdFbId != fb_id::MC_Power && object.cmdCounter == block.Token;
+    return block.Token != 0 && object.command.fb_id != fb_id::MC_Power && object.command.token == block.Token;
 }
 
 /// One that is no longer called holds nothing: its program has been loaded anew, and nobody could release the axis.
 bool is_held_by_another_stop(const StopCall& call)
 {
     const McObj& object = call.object();
-    return object.cmdFbId == fb_id::MC_Stop && !call.commands() &&
-           object.commandFailed != object.cmdCounter && !has_passed(object.holderCalled, hold_is_lost_after);
+    return object.command.fb_id == fb_id::MC_Stop && !call.commands() && !is_unwatched(object) &&
+           !has_passed(object.holderCalled, hold_is_lost_after);
 }
 
 /// Velocity control has an axis from its claim on, and stops it by itself. A block that is no longer called only claims it.
@@ -105,7 +105,7 @@ Step give_up(StopCall& call, MC_Stop_typ& block)
         return Step::wait;
     McObj& object = call.object();
     release_command(object, fb_id::MC_Stop, block.Token);
-    if (object.axisStateRequest == state_stopping && object.cmdFbId != fb_id::MC_Stop)
+    if (object.axisStateRequest == state_stopping && object.command.fb_id != fb_id::MC_Stop)
         object.axisStateRequest = 0;
     if (block.State != stopped)
         call.report(MC_TRC_FB_INFO, fb_id::MC_Power);
@@ -149,10 +149,7 @@ void release_axis(const AxisLock& lock, McObj& object)
         object.plcopen.CommandedVelocity = 0;
         object.plcopen.CommandedPosition = object.modulo.position;
     }
-    object.cmdFbId = 0;
-    object.cmdCounter = 0;
-    object.moveFbId = 0;
-    object.moveCounter = 0;
+    end_commands(object);
     if (object.axisStateRequest == state_stopping)
         object.axisStateRequest = 0;
 }

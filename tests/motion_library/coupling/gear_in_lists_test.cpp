@@ -186,7 +186,7 @@ TEST_F(GearInLists, GearOutLeavesNoBlockInCommandAndIsNamedByTheGearThatItAborts
     ASSERT_TRUE(call_until(MC_GearOut, out, [&] { return MC_GearIn(&gear), out.Done; }));
     EXPECT_EQ(last_list().back(), std::pair(1028, 0));
     EXPECT_EQ(object.axisState, state_continuous_motion);
-    EXPECT_EQ(object.cmdFbId, 0);
+    EXPECT_EQ(object.command.fb_id, 0);
     EXPECT_TRUE(gear.CommandAborted && !gear.Busy && !gear.InGear && !gear.Error);
     EXPECT_EQ(std::ranges::count(manager.events, BlockEvent{0xFFBF, 27, 29}), 1);
 }

@@ -89,7 +89,7 @@ bool is_claimed(const DRX40AXIS_typ& axis)
     return motion_library::has_open_claim(motion_library::object_of(&axis));
 }
 
-int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).cmdCounter; }
+int command_number(const DRX40AXIS_typ& axis) { return motion_library::object_of(&axis).command.token; }
 
 bool list_on_its_way(const DRX40AXIS_typ& axis)
 {
