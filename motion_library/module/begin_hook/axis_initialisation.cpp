@@ -273,15 +273,11 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         object.lastSpeed = axis.status.speed;
     if (axis.test_link.exclusive_state != 0)
         follow_test_tool(object, axis);
-    if (has_open_claim(object))
-        confirm_for_left_block(object);
+    // Mostly nobody has left anything. The last three are neighbours, so they are one comparison.
+    if (has_open_claim(object) || object.command.unwatched != 0 || object.command.attended != 0 ||
+        object.haltKey != 0)
+        follow_left_blocks(object);
     end_left_movement(object, axis);
-    // The block of the command may be gone. These three are neighbours, so they are one comparison.
-    if (object.command.unwatched != 0 || object.command.attended != 0 || object.haltKey != 0) {
-        halt_unattended_axis(object);
-        if (is_unwatched(object))
-            setAxisStateAfterUpdateError(object);
-    }
 }
 
 void follow_valid_position(McObj& object, const DRX40AXIS_typ& axis)

@@ -50,18 +50,6 @@ std::optional<uint16_t> state_of_movement(uint16_t kind)
     }
 }
 
-/// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
-void end_unwatched_command(McObj& object)
-{
-    const DRX40AXIS_typ& axis = axis_of(object);
-    const bool homing = object.command.fb_id == fb_id::MC_Home;
-    if (object.axisState == (homing ? state_homing : state_stopping))
-        object.axisState = state_at_rest(axis);
-    if (object.axisStateRequest == state_stopping)
-        object.axisStateRequest = 0;
-    seize_axis(object, 0);
-}
-
 } // namespace
 
 bool runs_setup(const DRX40AXIS_typ& axis)
@@ -120,44 +108,6 @@ void setAxisState(McObj& object)
         break;
     default: break;
     }
-}
-
-void setAxisStateAfterUpdateError(McObj& object)
-{
-    const bool moving = axis_of(object).movement.subject != movement::none;
-    uint16_t& state = object.axisState;
-
-    const bool holds_state = object.command.fb_id == fb_id::MC_Home || object.command.fb_id == fb_id::MC_Stop;
-    if (holds_state) {
-        if (AxisLock lock(&axis_of(object)); lock && !moving)
-            end_unwatched_command(object);
-        return;
-    }
-
-    bool settled = true; // nothing more to do for the failed command
-    switch (state) {
-    case state_discrete_motion:
-    case state_discrete_by_drive:
-        settled = !moving;
-        if (!moving)
-            state = state_standstill;
-        break;
-    case state_cam_coupling:
-        if (moving)
-            settled = object.command.fb_id != fb_id::MC_CamIn;
-        else
-            state = state_standstill;
-        break;
-    case state_discrete_update_error:
-        settled = false;
-        if (moving)
-            state = state_discrete_motion;
-        break;
-    case state_continuous_motion: settled = object.command.fb_id != fb_id::MC_KQ_MoveVelocityTriggStop; break;
-    default: break;
-    }
-    if (settled)
-        object.command.unwatched = 0;
 }
 
 } // namespace motion_library

@@ -49,17 +49,9 @@ void ClearMasterInInformation(const McMod& sender);
 
 /// Sets the PLCopen state of an axis that somebody else commands.
 void setAxisState(McObj&);
-/// Sets the PLCopen state after the new command of a moving block has failed.
-void setAxisStateAfterUpdateError(McObj&);
-
-// ---- For blocks that are no longer called
-
-/// On an axis with an open claim: lets the command of a block count that the drive has taken, but whose block is no longer called
-/// and has not seen that. The block before it then finds itself aborted, and the axis is not taken for one at rest.
-void confirm_for_left_block(McObj&);
+/// Looks after the claim and the command of an axis when their blocks may have ended or may no longer be called.
+void follow_left_blocks(McObj&);
 /// Returns whether the command of the axis needs its block, and nobody calls that any more; see `attend`.
 bool is_unattended(const McObj&);
-/// Halts an axis whose command needs its block when that is no longer called; see `attend`.
-void halt_unattended_axis(McObj&);
 
 } // namespace motion_library

@@ -1,4 +1,4 @@
-// What the begin hook does for blocks that are no longer called.
+// What the begin hook does for blocks that have ended while their movement goes on, and for those that are no longer called.
 
 #include "frame/axis_rest.h"
 #include "frame/drive_stop.h"
@@ -52,8 +52,8 @@ bool take_halt_answer(McObj& object, const DRX40AXIS_typ& axis)
     return true;
 }
 
-} // namespace
-
+/// Lets a command count that the drive has taken, but whose block is no longer called and has not seen that. The block before it then
+/// finds itself aborted, and the axis is not taken for one at rest.
 void confirm_for_left_block(McObj& object)
 {
     if (!has_unseen_movement(object) || !is_left(object.parArrayLock, longest_pause))
@@ -64,12 +64,7 @@ void confirm_for_left_block(McObj& object)
         object.command.unwatched = claim.token;
 }
 
-bool is_unattended(const McObj& object)
-{
-    return needs_its_block(object) && object.axisState >= state_discrete_motion &&
-           has_passed(object.holderCalled, longest_pause);
-}
-
+/// Halts an axis whose command needs its block when that is no longer called.
 void halt_unattended_axis(McObj& object)
 {
     DRX40AXIS_typ& axis = axis_of(object);
@@ -93,6 +88,74 @@ void halt_unattended_axis(McObj& object)
     } else {
         unlockMcObjParArray(&axis, object.haltKey); // its place in line
     }
+}
+
+/// `MC_Home` and `MC_Stop` hold the axis in a state of their own, which ends when the drive stands.
+void end_unwatched_command(McObj& object)
+{
+    const DRX40AXIS_typ& axis = axis_of(object);
+    const bool homing = object.command.fb_id == fb_id::MC_Home;
+    if (object.axisState == (homing ? state_homing : state_stopping))
+        object.axisState = state_at_rest(axis);
+    if (object.axisStateRequest == state_stopping)
+        object.axisStateRequest = 0;
+    seize_axis(object, 0);
+}
+
+/// Sets the PLCopen state while a movement goes on whose block has ended, and at its end.
+void setAxisStateAfterUpdateError(McObj& object)
+{
+    const bool moving = axis_of(object).movement.subject != movement::none;
+    uint16_t& state = object.axisState;
+
+    const bool holds_state = object.command.fb_id == fb_id::MC_Home || object.command.fb_id == fb_id::MC_Stop;
+    if (holds_state) {
+        if (AxisLock lock(&axis_of(object)); lock && !moving)
+            end_unwatched_command(object);
+        return;
+    }
+
+    bool settled = true; // nothing more to do for the failed command
+    switch (state) {
+    case state_discrete_motion:
+    case state_discrete_by_drive:
+        settled = !moving;
+        if (!moving)
+            state = state_standstill;
+        break;
+    case state_cam_coupling:
+        if (moving)
+            settled = object.command.fb_id != fb_id::MC_CamIn;
+        else
+            state = state_standstill;
+        break;
+    case state_discrete_update_error:
+        settled = false;
+        if (moving)
+            state = state_discrete_motion;
+        break;
+    case state_continuous_motion: settled = object.command.fb_id != fb_id::MC_KQ_MoveVelocityTriggStop; break;
+    default: break;
+    }
+    if (settled)
+        object.command.unwatched = 0;
+}
+
+} // namespace
+
+bool is_unattended(const McObj& object)
+{
+    return needs_its_block(object) && object.axisState >= state_discrete_motion &&
+           has_passed(object.holderCalled, longest_pause);
+}
+
+void follow_left_blocks(McObj& object)
+{
+    if (has_open_claim(object))
+        confirm_for_left_block(object);
+    halt_unattended_axis(object);
+    if (is_unwatched(object))
+        setAxisStateAfterUpdateError(object);
 }
 
 } // namespace motion_library
