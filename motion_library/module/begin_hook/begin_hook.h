@@ -20,6 +20,10 @@ void cyclicBeginFunction(void* list);
 
 /// Takes an axis from "unknown" to "running", and follows it from then on.
 void process_axis(McObj&);
+/// Does one cycle of the way to "running".
+void initialise_axis(McObj&, DRX40AXIS_typ&);
+/// Lays the periods of an axis that comes up. Those of another position begin at 0.
+void find_periods(McObj&, const DRX40AXIS_typ&);
 
 /// Holds the axis in ErrorStop, and blocks with `error`, until a reset.
 void fail_initialisation(McObj&, uint16_t error);
