@@ -24,76 +24,13 @@ namespace motion_library
 namespace
 {
 
-using Shadow = std::span<std::byte>;
-
-template <class Value>
-Shadow shadow_in(Value& value)
-{
-    return std::as_writable_bytes(std::span(&value, 1));
-}
-
 bool is_virtual(const McObj& object) { return &object != object.mcMod->realAxisObj; }
-
-Shadow shadow_of(McObj& object, Slot slot)
-{
-    MovementShadows& movement = object.shadow;
-    StartShadows& start = object.startShadow;
-    switch (slot) {
-    case Slot::speed_pos:
-    case Slot::start_positive:
-        return shadow_in(movement.shadowSpeedPos); // a start leaves its speed in the drive
-    case Slot::speed_neg:
-    case Slot::start_negative: return shadow_in(movement.shadowSpeedNeg);
-    case Slot::accel_pos: return shadow_in(movement.shadowAccelPos);
-    case Slot::decel_pos: return shadow_in(movement.shadowDecelPos);
-    case Slot::accel_neg: return shadow_in(movement.shadowAccelNeg);
-    case Slot::decel_neg: return shadow_in(movement.shadowDecelNeg);
-    case Slot::period_direction: return shadow_in(start.periodDirection);
-    case Slot::event_source: return shadow_in(start.eventSource);
-    case Slot::event_target_position: return shadow_in(start.eventTargetPosition);
-    case Slot::event_target_speed: return shadow_in(start.eventTargetSpeed);
-    case Slot::event_command: return shadow_in(start.eventCommand);
-    default: return {};
-    }
-}
-
-/// Finds those of the parameters that only a real axis has.
-Shadow servo_shadow(StartShadows& start, uint16_t par_id)
-{
-    switch (par_id) {
-    case parid::stop_after_trigger: return shadow_in(start.stopAfterTrigger);
-    case parid::limit_enable_input_decel_positive: return shadow_in(start.enableInputDecelPos);
-    case parid::limit_enable_input_decel_negative: return shadow_in(start.enableInputDecelNeg);
-    case parid::torque_control_set_value_parid: return shadow_in(start.torqueSource);
-    case parid::torque_control_set_value: return shadow_in(start.torque);
-    case parid::torque_control_ramp: return shadow_in(start.torqueRamp);
-    case parid::torque_control_speed_min: return shadow_in(start.torqueSpeedNeg);
-    case parid::torque_control_speed_max: return shadow_in(start.torqueSpeedPos);
-    case parid::torque_control_max_acceleration: return shadow_in(start.torqueAcceleration);
-    default: return {};
-    }
-}
-
-Shadow shadow_of(McObj& object, std::optional<AxisFunction> function, uint16_t par_id)
-{
-    return function ? shadow_of(object, function->slot) : servo_shadow(object.startShadow, par_id);
-}
 
 /// Returns whether the drive gives the states of its automat new limits with this value of the axis.
 bool limits_states(const McObj& object, Slot slot)
 {
     return is_virtual(object) ? slot == Slot::speed_pos || slot == Slot::accel_pos
                               : slot == Slot::max_speed_pos || slot == Slot::max_accel_pos;
-}
-
-/// Returns whether it is a setting of the automat, and no command or choice that every list makes anew.
-bool sets_automat(Slot slot)
-{
-    constexpr Slot commands[] = {Slot::automat_set_signal,  Slot::automat_reset_signal,
-                                 Slot::automat_state_index, Slot::automat_event_index,
-                                 Slot::automat_command,     Slot::automat_relative_start_index};
-    return slot >= Slot::automat_master && slot <= Slot::automat_function_mode &&
-           std::ranges::find(commands, slot) == std::end(commands);
 }
 
 void void_block_settings(CamCouplingShadows& couplings)
@@ -134,7 +71,8 @@ bool has_shadow(McMod& channel, uint16_t par_id)
 {
     const std::optional<AxisFunction> function = function_of(par_id);
     McObj& object = channel.realAxisObj[function && function->of_virtual_axis];
-    return (function && sets_automat(function->slot)) || !shadow_of(object, function, par_id).empty();
+    return (function && sets_automat(function->slot)) ||
+           !shadow_of(object.shadow, object.startShadow, function, par_id).empty();
 }
 
 /// A value that others write, in one of the forms in which they may have it.
@@ -326,7 +264,7 @@ void note_entry(McObj& object, uint16_t par_id, bool with_shadow)
 {
     const std::optional<AxisFunction> function = function_of(par_id);
     if (!with_shadow)
-        std::ranges::fill(shadow_of(object, function, par_id), std::byte{0xFF});
+        std::ranges::fill(shadow_of(object.shadow, object.startShadow, function, par_id), std::byte{0xFF});
     if (function && limits_states(object, function->slot))
         distrust_limits(object.automat);
 }

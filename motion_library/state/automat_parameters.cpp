@@ -70,6 +70,15 @@ void for_states(Visit visit)
 
 } // namespace
 
+bool sets_automat(Slot slot)
+{
+    constexpr Slot commands[] = {Slot::automat_set_signal,  Slot::automat_reset_signal,
+                                 Slot::automat_state_index, Slot::automat_event_index,
+                                 Slot::automat_command,     Slot::automat_relative_start_index};
+    return slot >= Slot::automat_master && slot <= Slot::automat_function_mode &&
+           std::ranges::find(commands, slot) == std::end(commands);
+}
+
 void set_automat_defaults(CamAutParShadow& shadow)
 {
     shadow = {.startInterval = 1 << 24, .maxMasterSpeed = 1.0F};

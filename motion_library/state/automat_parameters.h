@@ -126,6 +126,9 @@ inline constexpr OfEvent<uint8_t>  next_state = {Slot::automat_next_state,      
 // clang-format on
 } // namespace aut
 
+/// Returns whether it is a setting of the automat, and no command or choice that every list makes anew.
+bool sets_automat(Slot);
+
 /// Sets a shadow to the automat of a drive that has just started, without the axis's limits.
 void set_automat_defaults(CamAutParShadow&);
 

@@ -15,6 +15,7 @@
 #include "state/drive_block_pool.h"
 #include "state/endless_records.h"
 #include "state/list_line.h"
+#include "state/movement_shadows.h"
 #include "state/network_channels.h"
 #include "state/parid_table.h"
 #include "state/periodic_position.h"
@@ -109,44 +110,6 @@ struct ParameterListArea
 {
     McObjParArray header;
     par_entry_shadow entry[list_capacity];
-};
-
-/// The speeds and ramps of movements, as the drive has them: a list then carries only what changes.
-struct MovementShadows
-{
-    float shadowSpeedPos;
-    float shadowSpeedNeg;
-    float shadowAccelPos;
-    float shadowDecelPos;
-    float shadowAccelNeg;
-    float shadowDecelNeg;
-};
-
-/// Value and mode of a start parameter, as the drive takes them.
-struct __attribute__((packed)) StartValue
-{
-    int32_t value;
-    uint8_t mode;
-};
-static_assert(sizeof(StartValue) == 5);
-
-/// The shadows of what a movement starts with. They are unknown after a drive restart: all bytes 0xFF.
-struct StartShadows
-{
-    uint8_t periodDirection;
-    StartValue stopAfterTrigger;
-    float enableInputDecelPos;
-    float enableInputDecelNeg;
-    uint16_t eventSource;
-    uint16_t eventTargetPosition;
-    uint16_t eventTargetSpeed;
-    uint16_t eventCommand;
-    uint16_t torqueSource;
-    float torqueRamp;
-    float torque;
-    float torqueSpeedNeg;
-    float torqueSpeedPos;
-    float torqueAcceleration;
 };
 
 /// What a cam or gear coupling keeps of its slave axis.
