@@ -19,9 +19,11 @@ namespace motion_library
 namespace
 {
 
+/// `MC_Reset` ends a command by its id alone.
 bool needs_its_block(const McObj& object)
 {
-    return object.command.token != 0 && object.command.attended == object.command.token;
+    const AxisCommand& command = object.command;
+    return command.fb_id != 0 && command.token != 0 && command.attended == command.token;
 }
 
 /// Stops the axis for the block that is gone, and goes on looking after it: the drive may refuse the stop. Returns false when the

@@ -3,6 +3,7 @@
 #include "actions.h"
 #include "error_numbers.h"
 #include "gears.h"
+#include "jog.h"
 #include "nc_object.h"
 #include "parameter_ids.h"
 #include "parid_access.h"
@@ -228,6 +229,36 @@ TEST_F(Commissioning, AMovementEndsWhenTheToolHomesTheAxis)
     EXPECT_TRUE(slave.move.CommandAborted);
     ASSERT_NO_FATAL_FAILURE(tool.give_back());
     expect_a_usable_axis();
+}
+
+/// An axis whose jog is no longer called is halted, but not when the jog's command has ended.
+TEST_F(Commissioning, TheToolMovesAnAxisThatAJogHasLeftInErrorStop)
+{
+    int32_t end = slave.position() + 500;
+    MC_KQ_WriteParID_typ write{
+        .Axis = &axis, .ParID = parid::software_end_positive, .DataAddress = &end, .DataType = any_data_type};
+    MC_KQ_JogVelocity_typ jog{
+        .Axis = &axis, .Velocity = 1000, .Acceleration = 50'000, .Deceleration = 50'000, .Enable = true};
+    use(write);
+    use(jog);
+    raise(write.Execute);
+    ASSERT_TRUE(until([&] { return write.Done; })) << write.ErrorID;
+    jog.JogPositive = true;
+    ASSERT_TRUE(until([&] { return jog.Error; }));
+    ASSERT_EQ(state_of(slave), plcopen_state::error_stop);
+    jog.Enable = false;
+    end = INT32_MAX;
+    raise(write.Execute);
+    ASSERT_TRUE(until([&] { return write.Done; })) << write.ErrorID;
+    raise(slave.reset.Execute);
+    ASSERT_TRUE(until([&] { return slave.reset.Done; })) << slave.reset.ErrorID;
+
+    ASSERT_NO_FATAL_FAILURE(tool.take());
+    tool.copy().basis_move.speed_pos = 1000;
+    ASSERT_EQ(tool.act(ncPOS_MOVE, ncINIT_AND_START), action_status::accepted);
+    plc.run(2s);
+    EXPECT_NEAR(tool.copy().status.speed, 1000, 1);
+    ASSERT_NO_FATAL_FAILURE(tool.give_back());
 }
 
 /// Blocks send a speed only when the drive has another one, and the tool may have changed that.
