@@ -48,7 +48,7 @@ struct nc_status_block
     uint32_t status_word;        ///< the word of this cycle, see drive_status
     uint32_t traced_word;        ///< last one traced; starts as all ones
     uint8_t active;              ///< movements: one bit for each object, see object_bit
-    uint8_t started;             ///< the drive reported the movement
+    uint8_t started;             ///< the manager's part in the movement has ended
     uint8_t stop_requested;      ///< a stop was commanded
     uint8_t start_pending;       ///< a start was commanded
     uint8_t identification_stop; ///< the stop of a set-up function was commanded
