@@ -376,6 +376,7 @@ TEST(ParameterTable, TellsWhatIsWrong)
         {parameter + R"(<!-- <Parameter ID="2" Value="2" /> <!-- fast --> -->)" + next, 32153, 0},
         {parameter + R"(<!-- slow -- <Parameter ID="2" Value="2" /> <!-- fast -->)" + next, 32153, 0},
         {parameter + R"(<!- <Parameter ID="2" Value="2" /> -->)" + next, 32153, 0},
+        {parameter + R"(<! -- <Parameter ID="2" Value="2" /> -->)" + next, 32153, 0},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.text);
@@ -400,7 +401,8 @@ TEST(ParameterTable, LosesNothingWithAMissingMark)
                           std::to_string(table.state.version_from) + "\n";
         return result == table_reading::error ? "refused" : parameters;
     };
-    const std::string text = R"(<DraxisParameters><Group Name="Motor"><Parameter ID="976" Value="4" /></Group>
+    const std::string text = R"(<DraxisParameters><Group Name="Motor"><Parameter ID="976" Value="4" />
+        <!-- with the 19" wheel: <Parameter ID="161" Value="1" /> --></Group>
         <Parameter Value='5' ID="980" VersionFrom="0x1020" /> <Parameter ID="981" Value="1" Disabled="True" />
         <Parameter ID="982" Value="6"></Parameter></DraxisParameters>)";
     const std::string parameters = "976=4 from 0\n980=5 from 4128\n982=6 from 0\n";

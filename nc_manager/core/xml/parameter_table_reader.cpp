@@ -98,7 +98,8 @@ table_reading rd_next_xml_drx_par(drive_parameter_reader& reader, nc_err_rec& er
             continue;
         }
         if (std::strcmp(element, "Parameter") != 0) {
-            if (std::strpbrk(element, "='\"")) // no blank behind the name: a parameter would be lost
+            // A blank or a quote is missing: parameters would be lost.
+            if (std::strpbrk(element, "='\"") || !faulty_attribute(reader.scan).empty())
                 return refuse(error::table_id_attribute_missing, reader.count + 1);
             if (++reader.depth > deepest_group)
                 return refuse(error::table_nested_too_deep, deepest_group);

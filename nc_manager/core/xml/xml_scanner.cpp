@@ -37,12 +37,12 @@ const char* behind(const nc_xml_scan& scan, const char* from, std::string_view e
 constexpr std::string_view comment = "<!--", comment_end = "-->";
 constexpr std::string_view plain_text = "<![CDATA[", plain_text_end = "]]>";
 
-/// Returns whether what stands outside of tags, comments and plain text is the end of a tag that has lost its beginning, or a `<`
-/// with which nothing begins.
+/// Returns whether what stands outside of tags, comments and plain text is the end of a tag that has lost its beginning, or the
+/// beginning of a comment or of plain text with a slip in it: what it was to switch off would count.
 bool is_left_over(std::string_view rest)
 {
-    return rest.starts_with("/>") || rest.starts_with("<-") || rest.starts_with("<!-") ||
-           rest.starts_with("<![");
+    return rest.starts_with("/>") || rest.starts_with("!--") || rest.starts_with("<-") ||
+           rest.starts_with("<!-") || rest.starts_with("<! ") || rest.starts_with("<![");
 }
 
 /// Returns the position behind the comment, or the end of the text when it has no end before the next one begins.
