@@ -495,7 +495,7 @@ static_assert(sizeof(axis_setup_movement) == 12);
 struct axis_status
 {
     int32_t position;    ///< set position of the drive's monitor data (P113 / P412), du
-    float speed;         ///< actual speed (P114 / P413), du/s
+    float speed;         ///< set speed (P114 / P413), du/s
     uint8_t error;       ///< 1 = an error is active or not acknowledged
     uint8_t warning;     ///< 1 = a warning is active or not acknowledged
     uint8_t lag_warning; ///< 1 = the lag error exceeds its warning limit (real axes)

@@ -87,9 +87,10 @@ MOTION_BLOCK(MC_KQ_ReadParList);
 ///         <Parameter ID="99" Value="250.5" Disabled="True" />
 ///     </DraxisParameters>
 ///
-/// Other elements may group the parameters. At the first one that is wrong the block ends with 29251, when those before it are
-/// in the drive; the axis's error list tells which it is. With `DraxisParameterModule="NAME"` in the deployment, the axis gets
-/// the table whenever its drive starts; then come the parameters of the axis structure.
+/// Other elements may group the parameters. So one whose `Parameter` is misspelt is taken for a group, and not sent. At the first
+/// one that is wrong the block ends with 29251, when those before it are in the drive; the axis's error list tells which it is.
+/// With `DraxisParameterModule="NAME"` in the deployment, the axis gets the table whenever its drive starts; then come the
+/// parameters of the axis structure.
 struct MC_KQ_InitParTabObj_typ
 {
     static constexpr auto exported_name = "MC_KQ_InitParTabObj";
