@@ -44,9 +44,10 @@ bool is_shown(uint16_t mode, const axis_simulation& simulation)
     return simulation.on == 1 || simulation.mode != 0; // a simulation of the deployment has no status bit
 }
 
+/// An axis has no state until its drive has started, and is Disabled then.
 bool state_allows(uint16_t mode, const McObj& object)
 {
-    return mode == simulation_mode::read_model || object.axisState == state_disabled;
+    return mode == simulation_mode::read_model || object.axisState <= state_disabled;
 }
 
 Step take_inputs(SimulationCall& call, MC_KQ_Simulation_typ& block)
@@ -56,8 +57,6 @@ Step take_inputs(SimulationCall& call, MC_KQ_Simulation_typ& block)
         return call.fail(error::axis_type_not_supported);
     if (!is_allowed(block.ModeLatch, call.axis()))
         return call.fail(error::input_parameter_invalid);
-    if (!call.ready(check::initialised)) // until then the axis has no state
-        return Step::wait;
     if (!state_allows(block.ModeLatch, call.object()))
         return call.fail(error::axis_state_not_allowed);
     return call.go(sending);

@@ -155,7 +155,8 @@ bool state_allows(const Block& block, uint16_t state)
 
 Step begin(Control& call, Block& block)
 {
-    if (!call.ready(check::initialised)) // until then nobody knows what the drive has
+    // Before its first start nobody knows what a drive has. One that is lost must not get the command when it is back.
+    if (call.object().axisState == state_none && !call.ready(check::initialised))
         return Step::wait;
     if (!has_brake(call.axis()))
         return call.fail(error::axis_type_not_supported);

@@ -3,6 +3,7 @@
 
 #include "bench/controller.h"
 #include "bench/emulated_axis.h"
+#include "brake.h"
 #include "drive_status.h"
 #include "error_numbers.h"
 #include "event_moves.h"
@@ -125,6 +126,22 @@ TEST_F(ReturnedDrive, AStopOfAnyMomentOfTheLossHoldsNoAxisAfterwards)
         EXPECT_EQ(virtual_axis.plcopen_state, plcopen_state::standstill)
             << "stopped after " << cycles << " cycles";
     }
+}
+
+/// Nobody expects that a load falls when the errors are acknowledged.
+TEST_F(ReturnedDrive, ABrakeThatWasToOpenMeanwhileStaysClosed)
+{
+    MC_KQ_BrakeControl_typ release{.Axis = &axis, .Command = brake_command::release};
+    use(release);
+    drive.faults.lost_frames = 100;
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
+    release.Execute = true;
+    plc.run(20ms);
+    release.Execute = false;
+    ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s));
+    reset_both();
+    plc.run(1s);
+    EXPECT_EQ(drive.written(parid::motor_holding_brake_command), 0);
 }
 
 TEST_F(ReturnedDrive, AnEventNoLongerStartsAMovement)
