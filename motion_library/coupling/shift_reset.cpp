@@ -18,11 +18,16 @@ bool ResetShift(const DRX40AXIS_typ* slave, ShiftOf shift, ParameterList& list)
     const DriveBlocks blocks(slave, owner, generator);
     if (!blocks.created(DriveBlockKind::mpgen)) // the drive would refuse the whole list
         return false;
-    const bool outlasts_coupling = shift_channel(slave, owner).activeKind >= shift_kind::absolute_kept;
-    if (outlasts_coupling && reset_marks(object_of(slave), shift).wanted == 0)
+    const ShiftChannel& channel = shift_channel(slave, owner);
+    const bool kept =
+        channel.activeKind >= shift_kind::absolute_kept && reset_marks(object_of(slave), shift).wanted == 0;
+    if (kept && !is_left(channel.lock, longest_pause))
         return false;
+    // Nobody has ended a kept shift whose block is no longer called: it may still run, and must not move the slave.
     if (object_of(slave).automat.*additive_axis(shift).shadow == blocks(dfx::mpgen::output_value_i4))
         detach_shift(list, *slave, shift);
+    if (kept)
+        return false;
     blocks.set(list, dfx::mpgen::mode, 0);
     blocks.set(list, dfx::mpgen::target_position, 0);
     return true;

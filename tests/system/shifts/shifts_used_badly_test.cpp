@@ -91,6 +91,35 @@ TEST(ShiftsUsedBadly, AKeptShiftOutlastsAPauseOfItsProgram)
     machine.plc.end_program(program);
 }
 
+/// The mode of the machine was changed while the button for the shift was pressed.
+TEST(ShiftsUsedBadly, AKeptShiftWhoseProgramPausesDoesNotMoveTheNextCoupling)
+{
+    ShiftedGear machine;
+    MC_KQ_Offset_typ offset = machine.offset;
+    offset.Mode = shift_mode::at_velocity;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    int program = machine.use(offset);
+    machine.couple();
+    machine.enable(offset);
+    offset.VelocityShift = true;
+    machine.plc.run(500ms);
+    machine.plc.end_program(program);
+    machine.stop(machine.slave);
+    machine.plc.run(2s);
+    machine.slave.longest_step = 0;
+    machine.couple();
+    machine.plc.run(500ms);
+
+    offset.VelocityShift = false;
+    program = machine.use(offset);
+    machine.plc.run(500ms);
+    EXPECT_EQ(machine.slave.longest_step, 0);
+    offset.VelocityShift = true;
+    machine.plc.run(500ms);
+    EXPECT_NEAR(machine.slave.speed(), 1000, 1);
+    machine.plc.end_program(program);
+}
+
 TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
 {
     ShiftedGear machine;
