@@ -64,17 +64,21 @@ void brak_wr_brake_mode(pxc_axis& axis, const parid_frame* frame)
         enter_cycsysfct(axis, axis.brake.node, brake_task, nullptr);
 }
 
-/// Sets an error response and returns true when the brake belongs to the controller now. While that engages it, a command may want
-/// the same.
-Failed chk_brake_cmd(const pxc_axis& axis, bool release)
+/// Returns true when the brake belongs to the controller now. A controller that goes off engages it by itself, as soon as the
+/// axis stands; any other command gets an error response.
+bool chk_brake_cmd(const pxc_axis& axis, bool release)
 {
-    const controller_phase phase = axis.controller.phase;
-    const bool agrees = phase == controller_phase::switching_off && !release;
-    const bool in_use = controller_moves_brake(axis) ? phase != controller_phase::off && !agrees
-                                                     : phase == controller_phase::on;
+    const controller& controller = axis.controller;
+    const controller_phase phase = controller.phase;
+    const bool in_use =
+        controller_moves_brake(axis) ? phase != controller_phase::off : phase == controller_phase::on;
     if ((axis.brake.mode & brake_mode::by_command) || !in_use)
         return false;
-    return refuse(error::brake_command_while_on);
+    const bool goes_off = phase == controller_phase::switching_off ||
+                          (phase == controller_phase::stopping && controller.stop.off_afterwards);
+    if (release || !goes_off)
+        write_error_resp(error::brake_command_while_on);
+    return true;
 }
 
 void brak_wr_cmd_brake(pxc_axis& axis, const parid_frame* frame)

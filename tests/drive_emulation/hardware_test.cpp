@@ -808,11 +808,15 @@ TEST(HoldingBrake, BelongsToTheControllerWhileItIsMovedByIt)
         << "would stay engaged when the controller goes on";
     drive.cycle(20);
     EXPECT_TRUE(drive.is_on());
-    drive.write(parid::controller_command, 259);
-    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, release).error(),
-              error::brake_command_while_on);
-    EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), 0) << "that is what it does";
-    drive.cycle(40);
+    drive.command(parid::quickstop);
+    for (const bool stands : {false, true}) {
+        EXPECT_EQ(drive.write(parid::motor_holding_brake_command, release).error(),
+                  error::brake_command_while_on);
+        EXPECT_EQ(drive.write(parid::motor_holding_brake_command, engage).error(), 0) << "it will do so";
+        EXPECT_EQ(drive.drive16.brake, !stands);
+        drive.cycle(20);
+    }
+    drive.cycle(20);
     EXPECT_FALSE(drive.is_on());
 }
 
