@@ -38,11 +38,15 @@ uint16_t switching_command(uint8_t command)
 
 using Operation = BlockCall<MC_KQ_BrakeOperation_typ>;
 
-/// Returns 0, or the error that tells why the brake can't be switched now.
+/// Returns 0, or the error that tells why the brake can't be switched now. A drive that has been lost takes no command until its
+/// errors are acknowledged, and a hanging load must not fall then.
 uint16_t switching_error(const Operation& call)
 {
     const uint16_t state = call.object().axisState;
     if (state != state_none && state != state_disabled && state != state_error_stop)
+        return error::axis_state_not_allowed;
+    if (state == state_error_stop && call.block.CommandLatch == brake_command::release &&
+        initDone(&call.axis()) == init_not_yet)
         return error::axis_state_not_allowed;
     return call.axis().controller.on == 0 ? 0 : error::brake_controller_is_on;
 }

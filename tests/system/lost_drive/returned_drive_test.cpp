@@ -131,14 +131,25 @@ TEST_F(ReturnedDrive, AStopOfAnyMomentOfTheLossHoldsNoAxisAfterwards)
 /// Nobody expects that a load falls when the errors are acknowledged.
 TEST_F(ReturnedDrive, ABrakeThatWasToOpenMeanwhileStaysClosed)
 {
-    MC_KQ_BrakeControl_typ release{.Axis = &axis, .Command = brake_command::release};
-    use(release);
+    MC_KQ_BrakeOperation_typ operation{.Axis = &axis, .Command = brake_command::release};
+    MC_KQ_BrakeControl_typ control{.Axis = &axis, .Command = brake_command::release};
+    use(operation);
+    use(control);
+    const auto press = [&] {
+        operation.Execute = control.Execute = true;
+        plc.run(20ms);
+        EXPECT_EQ(operation.ErrorID, error::axis_state_not_allowed);
+        EXPECT_EQ(control.ErrorID, error::axis_state_not_allowed);
+        operation.Execute = control.Execute = false;
+        plc.run(20ms);
+    };
+    power.Enable = false;
+    ASSERT_TRUE(plc.run_until([&] { return axis.controller.on == 0; }, 5s));
     drive.faults.lost_frames = 100;
     ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised == 0; }, 1s));
-    release.Execute = true;
-    plc.run(20ms);
-    release.Execute = false;
+    press();
     ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 10s));
+    press();
     reset_both();
     plc.run(1s);
     EXPECT_EQ(drive.written(parid::motor_holding_brake_command), 0);
