@@ -189,13 +189,16 @@ AutomatList& AutomatList::reset(uint8_t states, uint32_t function_mode,
 AutomatList& AutomatList::reset_but_additions(uint8_t states, uint32_t function_mode,
                                               std::span<const uint8_t> further_states)
 {
+    const uint16_t writer = object_.autParFbId;
     distrust_common(object_.automat);
     // Not every program has these.
     set(aut::slave_factor_source, 0)
         .set(aut::start_mode, 0)
         .set(aut::start_state, 0)
         .set(aut::start_distance, 0);
-    return reset_states(states, function_mode, further_states);
+    reset_states(states, function_mode, further_states);
+    object_.autParFbId = writer; // the program stays in doubt until the drive has it, so it may be sent again
+    return *this;
 }
 
 void AutomatList::set_movement(float speed, float acceleration)

@@ -118,7 +118,12 @@ std::optional<Step> unconfirmed(Call<Hooks>& call, uint16_t axis_state)
         if (!call.commands() || is_stopped(call.object()))
             return call.aborted();
         [[fallthrough]]; // nobody else looks after the slave
-    default: call.kept.CyclicMark = cyclic_mark(&call.axis()); return call.go(start_failed, Step::wait);
+    default:
+        // What others have left there may be the reason, so the next program begins with a whole reset.
+        if (call.kept.ListId == list_id::program && call.object().coupling.programInDoubt)
+            call.object().autParFbId = unfinished_writer;
+        call.kept.CyclicMark = cyclic_mark(&call.axis());
+        return call.go(start_failed, Step::wait);
     }
 }
 

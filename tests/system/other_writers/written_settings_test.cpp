@@ -6,6 +6,7 @@
 #include "triggered_axes.h"
 
 #include "block_parameter.h"
+#include "cam_in_out.h"
 #include "event_moves.h"
 #include "extended_cam_in.h"
 #include "gears.h"
@@ -117,11 +118,37 @@ TEST_F(WrittenAutomat, ACorrectionStaysWiredToAGear)
                   {{parid::function_block_create, correction}, {parid::automat_additive_slave, correction}}),
               0);
     stop(slave);
+    raise(gear.Execute);
+    stop(slave); // before the drive has the whole program
     couple();
     const int before = slave.position();
     ASSERT_EQ(write_numbers(plc, slave, {{correction, 70}}), 0);
     plc.cycles(50);
     EXPECT_EQ(slave.position(), before + 70);
+}
+
+/// A start position beyond the interval of a coupling has the drive refuse its program.
+TEST_F(WrittenAutomat, WhatBarsACouplingIsGoneAtTheNextStart)
+{
+    MC_CamIn_typ cam{.Master = master,
+                     .Slave = slave,
+                     .MasterScaling = 1000,
+                     .SlaveScaling = 1000,
+                     .StartMode = cam_in_start::within_cam,
+                     .CamTableID = cam_in_table::line_periodic};
+    use(cam);
+    const auto starts = [&] {
+        raise(cam.Execute);
+        return until([&] { return cam.InSync || cam.Error; }) && cam.InSync;
+    };
+    ASSERT_TRUE(starts()) << cam.ErrorID;
+    stop(slave);
+    ASSERT_EQ(write_numbers(plc, slave,
+                            {{parid::automat_master_start_interval, 1000},
+                             {parid::automat_master_interval_start_index, 1},
+                             {parid::automat_master_interval_start, 800}}),
+              0);
+    EXPECT_TRUE(starts() || starts()) << cam.ErrorID;
 }
 
 TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgain)
