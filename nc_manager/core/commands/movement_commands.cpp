@@ -3,7 +3,6 @@
 #include "core/commands/command_queue.h"
 #include "core/commands/commands.h"
 #include "core/commands/setup_parameters.h"
-#include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "parameter_ids.h"
 

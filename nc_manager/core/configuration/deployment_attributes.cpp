@@ -27,6 +27,12 @@ const keyword* find_keyword(const keyword (&words)[Count], std::string_view text
     return found == words + Count ? nullptr : found;
 }
 
+bool equal_in_any_case(std::string_view left, std::string_view right)
+{
+    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                      [](unsigned char a, unsigned char b) { return std::toupper(a) == std::toupper(b); });
+}
+
 /// "<interface>,<number>", as two attributes of the manager have it.
 struct interface_setting
 {
@@ -301,12 +307,6 @@ outcome refuse(const char* subject, const char* text)
 {
     log_error(subject);
     return refuse(text);
-}
-
-bool equal_in_any_case(std::string_view left, std::string_view right)
-{
-    return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                      [](unsigned char a, unsigned char b) { return std::toupper(a) == std::toupper(b); });
 }
 
 outcome interface_not_found(std::string_view name, uint16_t type)

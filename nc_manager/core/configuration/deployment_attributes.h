@@ -58,6 +58,4 @@ Interface* find_interface(Interface* interfaces, unsigned count, std::string_vie
     return found == end ? nullptr : found;
 }
 
-bool equal_in_any_case(std::string_view left, std::string_view right);
-
 } // namespace nc_manager::deployment

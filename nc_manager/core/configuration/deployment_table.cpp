@@ -22,7 +22,6 @@ namespace
 
 constexpr uint8_t table_section = 2;
 constexpr unsigned channels = 3;
-constexpr std::string_view standard_table_name = "DRX40MAP";
 constexpr std::string_view virtual_interface_prefix = "PXC:"; ///< in tables of the CNC software
 
 bool missing(uint16_t value) { return value == nc_depl_rec::not_given || value == nc_depl_rec::given_empty; }
@@ -181,7 +180,7 @@ bool for_each_object(const nc_cfg_info& summary, ReadObject read_object)
                 refuse(element, "Element name not 'NcObject'");
                 failed = true;
             } else {
-                failed = read_object(scan, module, found_owner);
+                failed = read_object(scan, found_owner);
             }
             if (nc_xmlElClose(scan) != 0)
                 break;
@@ -227,7 +226,7 @@ Failed init_xml_nc_obj_depl(nc_xml_scan& scan, const void* module)
 int32_t count_nc_obj_depl(const nc_cfg_info& summary)
 {
     int32_t count = 0;
-    const bool failed = for_each_object(summary, [&](nc_xml_scan&, const nc_mod_props&, uint8_t) {
+    const bool failed = for_each_object(summary, [&](nc_xml_scan&, uint8_t) {
         ++count;
         return false;
     });
@@ -239,26 +238,24 @@ Failed read_nc_depl(nc_cfg_info& summary)
     const uint32_t counted = summary.deployment_count;
     uint32_t met = 0;
     uint32_t kept = 0;
-    const bool failed =
-        for_each_object(summary, [&](nc_xml_scan& scan, const nc_mod_props& module, uint8_t owner) {
-            if (met++ == counted) {
-                log_error("CntNcObjDepl exceeded");
-                return true;
-            }
-            nc_depl_rec& record = summary.deployment[kept];
-            if (read_nc_depl_rec(scan, summary, record, kept, owner))
-                return true;
-            if (record.name.length == 0)
-                return false;
-            record.standard_table = equal_in_any_case(module.name, standard_table_name);
-            if (summary.simulation_target && is_any_axis(record) &&
-                record.simulation_source == simulation_source::none) {
-                record.simulation_source = simulation_source::target;
-                record.simulation_mode = simulation_mode::standard;
-            }
-            ++kept;
+    const bool failed = for_each_object(summary, [&](nc_xml_scan& scan, uint8_t owner) {
+        if (met++ == counted) {
+            log_error("CntNcObjDepl exceeded");
+            return true;
+        }
+        nc_depl_rec& record = summary.deployment[kept];
+        if (read_nc_depl_rec(scan, summary, record, kept, owner))
+            return true;
+        if (record.name.length == 0)
             return false;
-        });
+        if (summary.simulation_target && is_any_axis(record) &&
+            record.simulation_source == simulation_source::none) {
+            record.simulation_source = simulation_source::target;
+            record.simulation_mode = simulation_mode::standard;
+        }
+        ++kept;
+        return false;
+    });
     summary.deployment_count = kept;
     summary.cnc_axes = reinterpret_cast<cnc_axis_list*>(summary.deployment + kept);
     return failed;

@@ -43,8 +43,7 @@ struct nc_depl_rec
     uint8_t cnc_enabled;
     uint8_t simulation_source;
     uint8_t simulation_mode;
-    uint8_t standard_table;
-    uint8_t reserved[5];
+    uint8_t reserved[6];
     nc_manager::nc_xml_txt name;
     nc_manager::nc_xml_txt interface_name;
     nc_manager::nc_xml_txt init_parameter_module;

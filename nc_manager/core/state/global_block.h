@@ -298,7 +298,6 @@ struct global_block_fields
     network_cycle_state network_cycle;
     network_trace_state trace;
     cam_transfers cam;
-    uint8_t node_returned; ///< a drive has come back after the start-up
     uint8_t safety_frames_present;
 
     // Global objects.

@@ -74,7 +74,7 @@ void look_for_drive(const global_block& manager, drive_node& node)
         start_from(reinit, startup_step::boot_state);
 }
 
-void drive_is_back(global_block& manager, drive_node& node)
+void drive_is_back(drive_node& node)
 {
     if (!node.startup_lock) {
         node.node_ready = 1;
@@ -83,16 +83,15 @@ void drive_is_back(global_block& manager, drive_node& node)
             for (unsigned channel = 0; channel < channels_per_node; ++channel)
                 axis_structure(axis_of(node, channel)).network.ready = 1;
     }
-    manager.node_returned = 1;
     node.reinit.step = reinit_step::choose_start;
 }
 
-void take_boot_state(global_block& manager, drive_node& node)
+void take_boot_state(drive_node& node)
 {
     if (node.reinit.idle_request != idle_request::answered)
         return;
     if (node.boot_state != 0) {
-        drive_is_back(manager, node);
+        drive_is_back(node);
         return;
     }
     look_again_later(node);
@@ -177,7 +176,7 @@ void TcNetInitFunction(global_block& manager, drive_node& node)
     switch (reinit.step) {
     case reinit_step::begin: begin(manager, node); break;
     case reinit_step::look_for_drive: look_for_drive(manager, node); break;
-    case reinit_step::read_boot_state: take_boot_state(manager, node); break;
+    case reinit_step::read_boot_state: take_boot_state(node); break;
     case reinit_step::choose_start: choose_start(node); break;
     case reinit_step::post_start: post_start(manager, node); break;
     case reinit_step::start_runs: await_start(node); break;

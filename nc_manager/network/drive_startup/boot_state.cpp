@@ -2,7 +2,6 @@
 
 #include "core/channels/acyclic_parameter_channel.h"
 #include "core/channels/net_phase.h"
-#include "core/state/error_entry.h"
 #include "core/state/locks.h"
 #include "core/state/network_trace.h"
 #include "core/state/participation.h"
