@@ -147,7 +147,8 @@ public:
     /// Resets the common part, the states 0 to `states` - 1 and the further ones. They take the limits of the axis.
     AutomatList& reset(uint8_t states, uint32_t function_mode = 0,
                        std::span<const uint8_t> further_states = {});
-    /// The same, but what the user has added to the axes stays. Nobody may have read it, so it has to be left alone.
+    /// Resets a program in doubt. What the user has added to the axes stays: nobody may have read it, so it has to be left alone.
+    /// `autParFbId` stays, too.
     AutomatList& reset_but_additions(uint8_t states, uint32_t function_mode,
                                      std::span<const uint8_t> further_states);
     /// Resets everything.
