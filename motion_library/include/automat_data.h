@@ -14,7 +14,8 @@
 #include "motion_block.h"
 
 /// With this added to `CamAutCommon_typ::StartMode`, `StartPositionDrive` stands in for `StartPosition`. Behind a master with a
-/// period, a value from 0 up to that is a place in it, and any other one a position as the master's drive counts it.
+/// period, a value from 0 up to that is a place in it, and any other one a position as the master's drive counts it. If that lies
+/// more than a turn ahead, each turn that the master makes before the start delays it by one.
 inline constexpr uint8_t start_position_in_drive_units = 0x80;
 
 /// What all states of an automat have in common: the master, the start, and the parameters that the automat reads.
