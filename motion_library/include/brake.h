@@ -28,8 +28,8 @@ struct BrakeConfig_typ
     uint8_t reserved_13[3];
 };
 
-/// Engages or releases the brake while the controller is off: in Disabled, or in ErrorStop. When the drive has been lost it is not
-/// released before `MC_Reset` has acknowledged the errors.
+/// Engages or releases the brake while the controller is off: in Disabled, or in ErrorStop. When the drive has been lost, or comes up
+/// with errors, it is not released before `MC_Reset` has acknowledged them.
 struct MC_KQ_BrakeOperation_typ
 {
     static constexpr auto exported_name = "MC_KQ_BrakeOperation";

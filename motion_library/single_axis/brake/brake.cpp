@@ -34,19 +34,25 @@ uint16_t switching_command(uint8_t command)
     return command == brake_command::engage ? ncSWITCH_ON : ncSWITCH_OFF;
 }
 
+/// A drive that has been lost, or comes up with errors, takes no command until these are acknowledged. A hanging load must not fall
+/// then.
+bool would_open_at_reset(const DRX40AXIS_typ& axis, uint8_t command)
+{
+    const bool needs_reset = object_of(&axis).axisState == state_error_stop || axis.message.errors != 0;
+    return command == brake_command::release && needs_reset && initDone(&axis) == init_not_yet;
+}
+
 // ---- MC_KQ_BrakeOperation
 
 using Operation = BlockCall<MC_KQ_BrakeOperation_typ>;
 
-/// Returns 0, or the error that tells why the brake can't be switched now. A drive that has been lost takes no command until its
-/// errors are acknowledged, and a hanging load must not fall then.
+/// Returns 0, or the error that tells why the brake can't be switched now.
 uint16_t switching_error(const Operation& call)
 {
     const uint16_t state = call.object().axisState;
     if (state != state_none && state != state_disabled && state != state_error_stop)
         return error::axis_state_not_allowed;
-    if (state == state_error_stop && call.block.CommandLatch == brake_command::release &&
-        initDone(&call.axis()) == init_not_yet)
+    if (would_open_at_reset(call.axis(), call.block.CommandLatch))
         return error::axis_state_not_allowed;
     return call.axis().controller.on == 0 ? 0 : error::brake_controller_is_on;
 }
@@ -64,13 +70,13 @@ Step begin(Operation& call, MC_KQ_BrakeOperation_typ& block)
 
 Step send(Operation& call, MC_KQ_BrakeOperation_typ& block)
 {
+    if (const uint16_t error = switching_error(call)) // the block may have waited long
+        return call.fail(error);
     if (!call.ready(check::ready))
         return Step::wait;
     ParameterList list = call.list();
     if (!list)
         return Step::wait;
-    if (const uint16_t error = switching_error(call)) // the block may have waited long
-        return call.fail(error);
     list.set(parid::motor_holding_brake_command, switching_command(block.CommandLatch));
     return call.send(list, ListKind::setup_no_shadows, waiting_for_list, ncINIT, list.count());
 }
@@ -159,6 +165,8 @@ bool state_allows(const Block& block, uint16_t state)
 
 Step begin(Control& call, Block& block)
 {
+    if (would_open_at_reset(call.axis(), block.Command))
+        return call.fail(error::axis_state_not_allowed);
     // Before its first start nobody knows what a drive has. One that is lost must not get the command when it is back.
     if (call.object().axisState == state_none && !call.ready(check::initialised))
         return Step::wait;

@@ -78,6 +78,41 @@ TEST(EmulatedBrake, IsConfiguredByABlockThatWaitsForTheDrive)
     plc.stop();
 }
 
+/// Nobody expects that a load falls when the errors are acknowledged.
+TEST(HangingLoad, IsHeldWhenADriveComesUpWithAnError)
+{
+    for (const bool in_first_cycle : {true, false}) {
+        SCOPED_TRACE(in_first_cycle ? "released by a program that sets up its axes" : "released later");
+        bench::Controller plc;
+        bench::PlkBus& bus = plc.bus("IF1", 1ms);
+        bench::SimulatedDrive& drive = bus.drive(3);
+        DRX40AXIS_typ& axis = bench::powerlink_axis(plc, "gAxis", bus, 3);
+        MC_KQ_BrakeOperation_typ operation{.Axis = &axis, .Command = brake_command::release};
+        MC_KQ_BrakeControl_typ control{.Axis = &axis, .Command = brake_command::release};
+        MC_Reset_typ reset{.Axis = &axis};
+        plc.load({"DRX40MAN", "DRX40PXC", "DRX40_MC"});
+        plc.program(2, [&] {
+            plc.call(operation);
+            plc.call(control);
+            plc.call(reset);
+        });
+        plc.start();
+        operation.Execute = control.Execute = in_first_cycle;
+        ASSERT_TRUE(plc.run_until([&] { return axis.network.initialised != 0; }, 60s));
+        drive.raise_error(4007);
+        plc.run(100ms);
+        operation.Execute = control.Execute = true;
+        plc.run(100ms);
+        EXPECT_EQ(operation.ErrorID, error::axis_state_not_allowed);
+        EXPECT_EQ(control.ErrorID, error::axis_state_not_allowed);
+        reset.Execute = true;
+        EXPECT_TRUE(plc.run_until([&] { return reset.Done; }, 5s)) << reset.ErrorID;
+        plc.run(1s);
+        EXPECT_EQ(drive.written(parid::motor_holding_brake_command), 0);
+        plc.stop();
+    }
+}
+
 struct Brake : ServoAxis
 {
     void start_test()
