@@ -254,7 +254,7 @@ Step end_other_kind(BlockCall<Block>& call, Block& block)
         return Step::wait;
     if (call.object().axisState == state_torque_control)
         leave_torque_control(list, call.axis(), block.DriveDeceleration);
-    add_halt(list, call.axis(), block.DriveDeceleration);
+    add_limited_halt(list, call.axis(), block.DriveDeceleration);
     return call.send(list, ListKind::movement, waiting_for_other_kind);
 }
 
@@ -410,7 +410,7 @@ Step halt(BlockCall<Block>& call, Block& block)
     call.object().setValuePlace.feedsPosition = false; // the axis leaves the last one behind
     const Slot command = options_of(block).ends_with_stop ? Slot::stop : Slot::halt;
     return send_own_halt(call, waiting_for_halt, [&](ParameterList& list) {
-        add_halt(list, call.axis(), block.DriveDeceleration, command);
+        add_limited_halt(list, call.axis(), block.DriveDeceleration, command);
     });
 }
 

@@ -102,7 +102,7 @@ Booking add_event_start(ParameterList& list, const DRX40AXIS_typ& axis, const Ev
 void add_event_halt(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration)
 {
     list.set(par_id(object_of(&axis), Slot::event_mode), disarmed);
-    add_halt(list, axis, deceleration);
+    add_limited_halt(list, axis, deceleration);
 }
 
 } // namespace motion_library

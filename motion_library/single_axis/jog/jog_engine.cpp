@@ -313,7 +313,7 @@ Step halt(Jog& jog)
     ParameterList list = jog.list();
     if (!list)
         return Step::wait;
-    add_halt(list, jog.axis(), to_drive_speed(object.modulo, block.Deceleration));
+    add_limited_halt(list, jog.axis(), to_drive_speed(object.modulo, block.Deceleration));
     if (list.send(ListKind::movement, jog.fb_id()) != Sent::accepted)
         return Step::wait;
     block.Halting = halt_is_on_its_way;

@@ -51,7 +51,7 @@ void add_accelerations(ParameterList& list, McObj& object, const MovementValues&
     list.set_changed(par_id(object, Slot::decel_neg), values.decelNeg, shadow.shadowDecelNeg);
 }
 
-void add_halt(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration, Slot command)
+void add_limited_halt(ParameterList& list, const DRX40AXIS_typ& axis, float deceleration, Slot command)
 {
     if (!std::isfinite(deceleration))
         deceleration = 0;

@@ -26,7 +26,7 @@ void add_accelerations(ParameterList&, McObj&, const MovementValues&);
 
 /// Adds the command that brings the axis to rest, the drive's halt or its stop. An axis can always be halted: a deceleration that
 /// is too small, too great or no number gives way to the axis's limit.
-void add_halt(ParameterList&, const DRX40AXIS_typ&, float deceleration, Slot command = Slot::halt);
+void add_limited_halt(ParameterList&, const DRX40AXIS_typ&, float deceleration, Slot command = Slot::halt);
 
 /// Notes the target that the axis is on its way to: the next distance counts from it.
 void set_commanded_target(McObj&, int32_t base, int32_t inside);

@@ -154,7 +154,7 @@ public:
         // What ran when the block took the axis goes on until the torque starts, and has nobody else to end it.
         const bool may_wait_for_start = !HasExecute<Block> && this->commands() && !block.Active;
         if (may_wait_for_start && axis().movement.subject != movement::none)
-            add_halt(list, axis(), block.EndDeceleration);
+            add_limited_halt(list, axis(), block.EndDeceleration);
         return this->send(list, ListKind::setup, torque_state::waiting_for_end, with_drive_blocks);
     }
 
