@@ -260,6 +260,18 @@ TEST_F(Brake, TheLastCommandCounts)
     press_twice(MC_KQ_BrakeControl_typ{.Axis = &axis});
 }
 
+/// An emergency stop has cut the drive's supply. Who presses a button then expects nothing to happen behind the next `MC_Reset`.
+TEST_F(Brake, NoCommandWaitsForALostDrive)
+{
+    switch_off();
+    drive.power_off();
+    ASSERT_TRUE(until([&] { return axis.plcopen_state == plcopen_state::error_stop; }));
+    EXPECT_EQ(execute(MC_KQ_BrakeControl_typ{.Command = brake_command::release}),
+              error::axis_state_not_allowed);
+    EXPECT_EQ(execute(test), error::axis_state_not_allowed);
+    EXPECT_EQ(execute(MC_KQ_Simulation_typ{.Mode = simulation_mode::on}), error::axis_state_not_allowed);
+}
+
 TEST_F(Brake, IsNotSwitchedWhenTheControllerHasComeOnWhileTheBlockWaited)
 {
     switch_off();
