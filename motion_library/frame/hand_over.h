@@ -72,7 +72,7 @@ inline bool is_stopped(const McObj& object)
            state == state_homing || state == state_brake_test;
 }
 
-/// Returns what changes whenever the axis changes its hands or its state. The three are neighbours, so this is one access.
+/// Returns what changes whenever the axis changes its hands or its state.
 inline uint32_t hand_over_mark(const McObj& object)
 {
     return uint32_t{object.command.token} << 24 | object.axisState << 8 | object.lastToken;

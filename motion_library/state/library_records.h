@@ -167,7 +167,8 @@ struct McObj
     uint8_t restartSeen;     ///< the drive has started, and the axis has not got its parameters since
     uint8_t parametersTaken; ///< limits and shadows hold the axis's parameters
 
-    // Who commands the axis; see `hand_over.h`. Written under the object lock.
+    // Who commands the axis; see `hand_over.h`. Written under the object lock. `hand_over_mark` reads the first two and the token of
+    // the command at once, so they stay neighbours.
     uint8_t lastToken;  ///< the token given out last; never set back, so an old one does not soon count again
     uint16_t axisState; ///< `McAxisState`; the manager shows it in the axis structure
     AxisCommand command; ///< the one that the drive carries out

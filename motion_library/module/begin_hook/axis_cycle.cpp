@@ -161,7 +161,7 @@ void follow_axis(McObj& object, const DRX40AXIS_typ& axis)
         object.lastSpeed = axis.status.speed;
     if (axis.test_link.exclusive_state != 0)
         follow_test_tool(object, axis);
-    // Mostly nobody has left anything. The last three are neighbours, so they are one comparison.
+    // Mostly nobody has left anything, and that is seen here without a call.
     if (has_open_claim(object) || object.command.unwatched != 0 || object.command.attended != 0 ||
         object.haltKey != 0)
         follow_left_blocks(object);
