@@ -33,8 +33,8 @@ struct MC_Power_typ
 };
 MOTION_BLOCK(MC_Power);
 
-/// Stops an axis and holds it in Stopping until `Execute` falls or the axis is switched off; no move starts meanwhile. It is
-/// refused on an axis that is Disabled, under velocity control or held by another `MC_Stop` that is still called.
+/// Stops an axis and holds it in Stopping until `Execute` falls, the axis is switched off or its drive is lost; no move starts
+/// meanwhile. It is refused on an axis that is Disabled, under velocity control or held by another `MC_Stop` that is still called.
 struct MC_Stop_typ
 {
     static constexpr auto exported_name = "MC_Stop";
