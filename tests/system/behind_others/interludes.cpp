@@ -95,12 +95,12 @@ std::string disturb_by(Workshop& workshop, const std::string& name, int seed)
         if (script.one_in(4))
             workshop.run_master(any_speed());
     }
-    // A program that is loaded anew has to end touch probes, cam switches and load limits before.
+    // A program that is loaded anew has to end touch probes, cam switches and load limits before, and finds a kept shift.
     const bool is_left = std::ranges::none_of(workshop.working,
                                               [](const OperatedBlock* working) {
                                                   return working->traits.role == Role::none;
                                               }) &&
-                         script.one_in(4);
+                         !keeps_shift(*workshop.machine.slave.axis) && script.one_in(4);
     if (is_left)
         leave_blocks(workshop);
     workshop.put_in_order();

@@ -1,6 +1,7 @@
 #include "held_locks.h"
 
 #include "frame/hand_over.h"
+#include "shifts.h"
 #include "state/library_records.h"
 
 #include <algorithm>
@@ -82,6 +83,12 @@ bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t>
     return automat.masterParId != 0 && automat.startState == 0 &&
            automat.state[0].event[0].nextState == *states.begin() &&
            std::ranges::all_of(states, [&](uint8_t state) { return automat.state[state].camDataIndex != 0; });
+}
+
+bool keeps_shift(const DRX40AXIS_typ& axis)
+{
+    const motion_library::McObj& object = motion_library::object_of(&axis);
+    return std::max(object.phaseShift.activeKind, object.offsetShift.activeKind) >= shift_kind::absolute_kept;
 }
 
 bool is_claimed(const DRX40AXIS_typ& axis)

@@ -21,6 +21,9 @@ bool follows_user_automat(const DRX40AXIS_typ& axis);
 /// which all have cams.
 bool has_whole_automat(const DRX40AXIS_typ& axis, std::initializer_list<uint8_t> states);
 
+/// Returns whether a block has a shift of the axis that outlasts the coupling, and its program.
+bool keeps_shift(const DRX40AXIS_typ& axis);
+
 /// Returns whether a block has claimed the axis and does not command it yet.
 bool is_claimed(const DRX40AXIS_typ& axis);
 
