@@ -2,6 +2,7 @@
 
 #include "frame/axis_rest.h"
 #include "frame/drive_blocks.h"
+#include "frame/followers.h"
 #include "state/library_records.h"
 
 namespace motion_library
@@ -10,27 +11,28 @@ namespace motion_library
 namespace
 {
 
-/// Returns whether the shift's generator is set back.
-bool ResetShift(const DRX40AXIS_typ* slave, ShiftOf shift, ParameterList& list)
+GeneratorReset ResetShift(const DRX40AXIS_typ* slave, ShiftOf shift, ParameterList& list)
 {
     static constexpr DriveBlockRow generator[] = {{DriveBlockKind::mpgen}};
     const uint16_t owner = generator_owner(shift);
     const DriveBlocks blocks(slave, owner, generator);
     if (!blocks.created(DriveBlockKind::mpgen)) // the drive would refuse the whole list
-        return false;
-    const ShiftChannel& channel = shift_channel(slave, owner);
-    const bool kept =
-        channel.activeKind >= shift_kind::absolute_kept && reset_marks(object_of(slave), shift).wanted == 0;
-    if (kept && !is_left(channel.lock, longest_pause))
-        return false;
-    // Nobody has ended a kept shift whose block is no longer called: it may still run, and must not move the slave.
-    if (object_of(slave).automat.*additive_axis(shift).shadow == blocks(dfx::mpgen::output_value_i4))
+        return GeneratorReset::none;
+    McObj& object = object_of(slave);
+    const bool kept = shift_channel(slave, owner).activeKind >= shift_kind::absolute_kept &&
+                      reset_marks(object, shift).wanted == 0;
+    if (kept) {
+        if (is_coupled(object)) // the coupling goes on, and its block with the shift
+            return GeneratorReset::none;
+        // The shift may still be under way, and move along with a slave that has followed its master all the time.
+        blocks.set(list, dfx::mpgen::mode, 0);
+        return GeneratorReset::switched_off;
+    }
+    if (object.automat.*additive_axis(shift).shadow == blocks(dfx::mpgen::output_value_i4))
         detach_shift(list, *slave, shift);
-    if (kept)
-        return false;
     blocks.set(list, dfx::mpgen::mode, 0);
     blocks.set(list, dfx::mpgen::target_position, 0);
-    return true;
+    return GeneratorReset::set_back;
 }
 
 /// An automat of the user program can be started while it runs, and a slave that waits for the event of an event move goes
@@ -65,10 +67,11 @@ std::optional<ShiftReset> ResetPhaseAndOffsetShift(const DRX40AXIS_typ* slave, P
 
 void note_shift_reset(const DRX40AXIS_typ* slave, ShiftReset reset)
 {
-    const auto note = [&](ShiftOf shift, bool done) {
+    const auto note = [&](ShiftOf shift, GeneratorReset done) {
         const ResetMarks marks = reset_marks(object_of(slave), shift);
-        marks.done = done;
-        if (done)
+        if (done != GeneratorReset::none)
+            marks.done = done;
+        if (done == GeneratorReset::set_back)
             marks.wanted = 0;
     };
     note(ShiftOf::phase, reset.phase);

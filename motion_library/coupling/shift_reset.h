@@ -1,5 +1,6 @@
 /// A phase shift or an offset shift that is left over from an earlier coupling must not move the slave in the next one.
-/// So every list that starts the automat begins with the entries that set the shift generators back to 0.
+/// So every list that starts the automat begins with the entries that set the shift generators back to 0, or switch off those that
+/// keep their shift.
 #pragma once
 
 #include "coupling/automat_list.h"
@@ -27,7 +28,7 @@ constexpr aut::Common<uint16_t> additive_axis(ShiftOf shift)
 struct ResetMarks
 {
     uint8_t& wanted; ///< the next coupling sets the generator back, whatever the kind of the shift
-    uint8_t& done;   ///< a coupling has switched it off and set it to 0
+    GeneratorReset& done;
 };
 
 inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
@@ -41,11 +42,11 @@ inline ResetMarks reset_marks(McObj& slave, ShiftOf shift)
 /// back: a halted automat goes on watching its master and can be restarted.
 void detach_shift(ParameterList&, const DRX40AXIS_typ& slave, ShiftOf);
 
-/// Which generators a list sets back. One that the axis does not have, or whose block keeps its shift, is left alone.
+/// What a list does to both generators, as far as the axis has them.
 struct ShiftReset
 {
-    bool phase;
-    bool offset;
+    GeneratorReset phase;
+    GeneratorReset offset;
 };
 
 /// Enters the resets into a list that is sent `with_drive_blocks`. Returns nothing, and enters nothing, while the

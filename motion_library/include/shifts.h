@@ -33,7 +33,7 @@ namespace shift_kind
 inline constexpr uint16_t absolute = 0; ///< the shift to reach; each coupling begins at 0
 inline constexpr uint16_t additive = 1; ///< added to the last target; each coupling begins at 0
 /// The next coupling goes on counting, if the block stays enabled, also when its program is left for a while or loaded anew. Its
-/// slave begins as without a shift all the same.
+/// slave begins as without a shift all the same. A shift that was under way when its coupling ended needs a new start.
 inline constexpr uint16_t absolute_kept = 2;
 inline constexpr uint16_t additive_kept = 3;
 } // namespace shift_kind

@@ -112,6 +112,14 @@ struct ParameterListArea
     par_entry_shadow entry[list_capacity];
 };
 
+/// What the starts of couplings have done to the generator of a shift since a block has last switched it on.
+enum class GeneratorReset : uint8_t
+{
+    none,
+    switched_off, ///< it stays where it is
+    set_back      ///< it is off and at 0
+};
+
 /// What a cam or gear coupling keeps of its slave axis.
 struct CouplingState
 {
@@ -123,8 +131,8 @@ struct CouplingState
     PeriodMark startMark; ///< of the master, when a start position was entered that counts from its periods
     uint8_t phaseShiftResetMark; ///< the next coupling is to set the phase back; the next: the offset
     uint8_t offsetShiftResetMark;
-    uint8_t phaseShiftResetDone; ///< the last coupling has set the phase back; the next: the offset
-    uint8_t offsetShiftResetDone;
+    GeneratorReset phaseShiftResetDone;
+    GeneratorReset offsetShiftResetDone;
     uint8_t ratioInDoubt;     ///< the shadows may hold factors of a gear that the automat has not switched to
     bool programInDoubt;      ///< somebody else may have changed the automat's program
     int32_t materialAtCutter; ///< where master and knife of a cutter were when its automat last ran

@@ -38,7 +38,8 @@ inline void add_to_automat(ParameterList& list, const DRX40AXIS_typ& slave, Shif
 inline bool may_return_to_zero(const DRX40AXIS_typ& axis, ShiftOf shift)
 {
     McObj& slave = object_of(&axis);
-    return !event_move_commands(slave) && (!is_coupled(slave) || reset_marks(slave, shift).done != 0);
+    return !event_move_commands(slave) &&
+           (!is_coupled(slave) || reset_marks(slave, shift).done == GeneratorReset::set_back);
 }
 
 /// Takes the channel under the object lock. Returns false when the block has ended because another one has it.

@@ -236,7 +236,8 @@ private:
     bool coupling_is_new() const
     {
         const uint16_t additive = call_.object().automat.*additive_axis(Hooks::shift).shadow;
-        return marks().done != 0 || additive != Hooks::generator(block_, dfx::mpgen::output_value_i4);
+        return marks().done != GeneratorReset::none ||
+               additive != Hooks::generator(block_, dfx::mpgen::output_value_i4);
     }
 
     /// A slave counts as stopped before the manager has the stop. It follows its automat until then, and would jump with a
@@ -312,7 +313,7 @@ private:
             (creates && Hooks::starts_when_created && is_coupled(call_.object()))) {
             block_.GeneratorPhase = std::max<uint8_t>(block_.GeneratorPhase, resting);
             marks().wanted = 0;
-            marks().done = 0;
+            marks().done = GeneratorReset::none;
         } else if (creates || request == Request::park) {
             block_.GeneratorPhase = parked;
             block_.CouplingEnded = false;

@@ -123,7 +123,9 @@ struct TargetShift : ShiftHooks<Record>
     {
         if (block.GeneratorPhase > parked)
             return block.Target;
-        return reset_marks(object_of(block.AxisLatch), Own::shift).done != 0 ? 0 : output(block);
+        return reset_marks(object_of(block.AxisLatch), Own::shift).done == GeneratorReset::set_back
+                   ? 0
+                   : output(block);
     }
 
     /// The sum of additive shifts wraps, as the drive's position does.

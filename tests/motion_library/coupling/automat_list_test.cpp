@@ -105,7 +105,7 @@ TEST_F(AutomatLists, AResetThatIsNeverSentLeavesTheAutomatToNobody)
     EXPECT_EQ(object.autParFbId, unfinished_writer);
 }
 
-TEST_F(AutomatLists, AShiftIsResetUnlessItsBlockKeepsIt)
+TEST_F(AutomatLists, AShiftIsSetBackUnlessItsBlockKeepsIt)
 {
     const auto start = [&](AutomatList& automat) {
         note_shift_reset(&axis, *ResetPhaseAndOffsetShift(&axis, automat.list()));
@@ -118,13 +118,20 @@ TEST_F(AutomatLists, AShiftIsResetUnlessItsBlockKeepsIt)
     object.mcMod->dfx[14 - 1].created[index] = 1;
     const Entries reset = {{0x8C07, 0}, {0x8C0F, 0}};
     EXPECT_EQ(sent(start), reset);
-    EXPECT_EQ(object.coupling.phaseShiftResetDone, 1);
+    GeneratorReset& done = object.coupling.phaseShiftResetDone;
+    EXPECT_EQ(done, GeneratorReset::set_back);
 
     object.phaseShift.activeKind = 2;
     object.coupling.phaseShiftResetMark = 1;
     EXPECT_EQ(sent(start), reset);
-    EXPECT_EQ(sent(start), Entries{});
-    EXPECT_EQ(object.coupling.phaseShiftResetDone, 0);
+    done = GeneratorReset::none; // its block has switched the generator on
+    EXPECT_EQ(sent(start), (Entries{{0x8C07, 0}}));
+    EXPECT_EQ(done, GeneratorReset::switched_off);
+
+    object.axisState = state_cam_automat;
+    axis.movement.subject = movement::other_cause;
+    EXPECT_EQ(sent(start), Entries{}) << "the slave would jump";
+    EXPECT_EQ(done, GeneratorReset::switched_off) << "the block has not been called since";
 }
 
 TEST_F(AutomatLists, AStartPositionLiesAheadOfAPeriodicMaster)

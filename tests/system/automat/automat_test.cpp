@@ -7,6 +7,7 @@
 #include "extended_cam_in.h"
 #include "gears.h"
 #include "parameter_lists.h"
+#include "shifts.h"
 
 #include "error_numbers.h"
 #include "parameter_ids.h"
@@ -900,6 +901,100 @@ TEST_F(OwnAutomat, ControlWritesStartsAndHaltsAThousandTimes)
         plc.cycles(5);
     }
     EXPECT_EQ(control.ErrorID + slave.first_error(), 0);
+}
+
+/// A latched place has the offset in it, and an absolute one moves along with it.
+TEST_F(OwnAutomat, FindsItsPlaceWithAKeptOffsetWhoseProgramHasBeenLeft)
+{
+    constexpr int shift = 200;
+    constexpr float quick = 2000, slow = 100;
+    const struct
+    {
+        const char* name;
+        uint8_t compensation;
+        float velocity;
+        bool returns; ///< the program, before the slave gets to the place
+        int displaced;
+    } rows[] = {
+        {"latched, the offset rests", compensation_mode::slave_latch, quick, true, 0},
+        {"latched, the offset is under way", compensation_mode::slave_latch, slow, true, 0},
+        {"absolute, the offset rests", compensation_mode::slave_absolute, quick, false, shift},
+        {"absolute, the offset is under way", compensation_mode::slave_absolute, slow, false, shift},
+    };
+    use(command);
+    const auto start = [&] {
+        raise(command.Enable);
+        ASSERT_TRUE(until([&] { return command.Valid; })) << command.ErrorID;
+        pulse(command.Start);
+        ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        CamAutState_typ& state = data.State[1];
+        state.CompMode = row.compensation;
+        state.CompMasterDistance = 1000;
+        state.CompSlaveDistance = 2000;
+        state.Event[1].NextState = 2;
+        ASSERT_EQ(write_data(), 0);
+        MC_KQ_Offset_typ offset{
+            .Axis = slave, .Shift = shift, .Velocity = row.velocity, .Acceleration = 100'000};
+        offset.Mode = shift_mode::in_time;
+        offset.ShiftKind = shift_kind::absolute_kept;
+        int program = use(offset);
+
+        start();
+        move_to(master, 3000);
+        const int place = slave.position();
+        offset.Enable = true;
+        ASSERT_TRUE(until([&] { return offset.Valid; })) << offset.ErrorID;
+        pulse(offset.StartShift);
+        plc.run(500ms);
+        plc.end_program(program);
+        command.Enable = false;
+        ASSERT_TRUE(until([&] { return !command.Busy; }));
+        move_to(slave, 0);
+        move_to(master, 0);
+
+        start();
+        if (row.returns) {
+            program = use(offset);
+            plc.run(300ms);
+        }
+        move_to(master, 3000);
+        EXPECT_EQ(slave.position(), place + row.displaced);
+
+        if (!row.returns)
+            program = use(offset);
+        offset.Enable = command.Enable = false;
+        ASSERT_TRUE(until([&] { return !offset.Busy && !command.Busy; }));
+        plc.end_program(program);
+        move_to(slave, 0);
+        move_to(master, 0);
+    }
+}
+
+/// One pass for each product. The slave stays coupled between them, so no block sees an end.
+TEST_F(OwnAutomat, AKeptShiftThatIsUnderWayOutlastsTheStartsOfItsPasses)
+{
+    data.Common.StartState = 1;
+    data.State[1].Event[1].NextState = automat_state::end;
+    ASSERT_EQ(write_data(), 0);
+    MC_KQ_Offset_typ offset{.Axis = slave, .Shift = 200, .Velocity = 50, .Acceleration = 100'000};
+    offset.Mode = shift_mode::in_time;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    use(offset);
+    start_by_command();
+    offset.Enable = true;
+    ASSERT_TRUE(until([&] { return offset.Valid; })) << offset.ErrorID;
+    offset.StartShift = true;
+    run_at(master, 1000);
+    for (int pass = 0; pass < 4; ++pass) {
+        plc.run(1200ms);
+        pulse(command.Start);
+    }
+    EXPECT_TRUE(offset.ShiftDone);
+    EXPECT_EQ(offset.ActualShift, 200);
+    plc.stop();
 }
 
 TEST_F(OwnAutomat, IsWrittenAndStartedAgainAfterARestartOfTheDriveInTheMiddleOfItsLists)

@@ -385,6 +385,26 @@ TEST_F(CrossCutter, AnUpdateLeavesTheShiftOfARunningKnifeAlone)
     plc.stop();
 }
 
+/// The operator sets the offset and then a new length before the knife sets off.
+TEST_F(CrossCutter, AnUpdateBeforeTheStartLeavesAKeptShiftAlone)
+{
+    MC_KQ_Offset_typ offset{.Axis = slave, .Shift = 50, .Velocity = 20, .Acceleration = 10'000};
+    offset.Mode = shift_mode::in_time;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    use(offset);
+    cutter.Signal = false;
+    enable();
+    offset.Enable = true;
+    ASSERT_TRUE(until([&] { return offset.Valid; })) << offset.ErrorID;
+    offset.StartShift = true;
+    plc.run(1s);
+    cutter.ProductLength = 1500;
+    update();
+    EXPECT_TRUE(until([&] { return offset.ShiftDone; }, 3s));
+    EXPECT_EQ(offset.ActualShift, 50);
+    plc.stop();
+}
+
 /// The drive has forgotten the cutter, and gives the shift a variable that took the product length.
 TEST_F(CrossCutter, LeavesNothingBehindInADriveThatRestarts)
 {

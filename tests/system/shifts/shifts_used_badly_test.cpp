@@ -94,30 +94,99 @@ TEST(ShiftsUsedBadly, AKeptShiftOutlastsAPauseOfItsProgram)
 /// The mode of the machine was changed while the button for the shift was pressed.
 TEST(ShiftsUsedBadly, AKeptShiftWhoseProgramPausesDoesNotMoveTheNextCoupling)
 {
-    ShiftedGear machine;
-    MC_KQ_Offset_typ offset = machine.offset;
-    offset.Mode = shift_mode::at_velocity;
-    offset.ShiftKind = shift_kind::absolute_kept;
-    int program = machine.use(offset);
-    machine.couple();
-    machine.enable(offset);
-    offset.VelocityShift = true;
-    machine.plc.run(500ms);
-    machine.plc.end_program(program);
-    machine.stop(machine.slave);
-    machine.plc.run(2s);
-    machine.slave.longest_step = 0;
-    machine.couple();
-    machine.plc.run(500ms);
+    for (const auto pause : {100ms, 2000ms}) {
+        SCOPED_TRACE(pause.count());
+        ShiftedGear machine;
+        MC_KQ_Offset_typ offset = machine.offset;
+        offset.Mode = shift_mode::at_velocity;
+        offset.ShiftKind = shift_kind::absolute_kept;
+        int program = machine.use(offset);
+        machine.couple();
+        machine.enable(offset);
+        offset.VelocityShift = true;
+        machine.plc.run(500ms);
+        machine.plc.end_program(program);
+        machine.stop(machine.slave);
+        machine.plc.run(pause);
+        machine.slave.longest_step = 0;
+        machine.couple();
+        machine.plc.run(500ms);
 
-    offset.VelocityShift = false;
-    program = machine.use(offset);
-    machine.plc.run(500ms);
-    EXPECT_EQ(machine.slave.longest_step, 0);
-    offset.VelocityShift = true;
-    machine.plc.run(500ms);
-    EXPECT_NEAR(machine.slave.speed(), 1000, 1);
-    machine.plc.end_program(program);
+        offset.VelocityShift = false;
+        program = machine.use(offset);
+        machine.plc.run(500ms);
+        EXPECT_EQ(machine.slave.longest_step, 0);
+        offset.VelocityShift = true;
+        machine.plc.run(500ms);
+        EXPECT_NEAR(machine.slave.speed(), 1000, 1);
+        machine.plc.end_program(program);
+    }
+}
+
+/// All blocks are called in every cycle of one program, and the next coupling begins in the call in which the halt is over.
+TEST(ShiftsUsedBadly, AKeptShiftThatFollowsItsSlaveDoesNotThrowItWhenItIsCoupledAgain)
+{
+    constexpr int slow_class = 4;
+    CoupledMachine machine;
+    machine.start();
+    MC_GearIn_typ gear{
+        .Master = machine.master, .Slave = machine.slave, .RatioNumerator = 3, .RatioDenominator = 2};
+    MC_Halt_typ halt{.Axis = machine.slave, .Deceleration = 100'000};
+    MC_KQ_Offset_typ offset{.Axis = machine.slave,
+                            .Shift = 1500,
+                            .Velocity = 100,
+                            .Acceleration = 100'000,
+                            .MasterDistance = 3000};
+    offset.Mode = shift_mode::over_master_distance;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    machine.plc.program(slow_class, [&] {
+        machine.plc.call(halt);
+        gear.Execute = !halt.Execute || halt.Done;
+        machine.plc.call(gear);
+        machine.plc.call(offset);
+    });
+    ASSERT_TRUE(machine.until([&] { return gear.InGear; }));
+    offset.Enable = true;
+    ASSERT_TRUE(machine.until([&] { return offset.Valid; }));
+    machine.run_at(machine.master, 1000);
+    offset.StartShift = true;
+    machine.plc.run(700ms);
+    machine.slave.longest_step = 0;
+    halt.Execute = true;
+    ASSERT_TRUE(machine.until([&] { return halt.Done && gear.InGear; }));
+    machine.plc.run(300ms);
+    EXPECT_LE(machine.slave.longest_step, 4) << "1500 units/s of the gear, and the shift";
+    machine.plc.stop();
+}
+
+/// The stop comes before the drive has got the entries that set the shift back.
+TEST(ShiftsUsedBadly, ASlaveDoesNotSetOffBehindAStartThatWasStoppedAtOnce)
+{
+    ShiftedGear machine;
+    MC_KQ_Offset_typ& offset = machine.offset;
+    offset.ShiftKind = shift_kind::absolute_kept;
+    machine.couple();
+    for (int cycles = 1; cycles <= 6; ++cycles) {
+        SCOPED_TRACE(cycles);
+        machine.enable(offset);
+        machine.shift_by(offset, 100);
+        machine.disable(offset);
+        machine.stop(machine.slave);
+        offset.Enable = true;
+        machine.plc.run(100ms);
+        machine.gear.Execute = false;
+        machine.plc.cycles(1);
+        machine.gear.Execute = true;
+        machine.plc.cycles(cycles);
+        machine.stop(machine.slave);
+
+        const int place = machine.slave.position();
+        machine.couple();
+        machine.enable(offset);
+        machine.plc.run(500ms);
+        EXPECT_EQ(machine.slave.position(), place);
+        machine.disable(offset);
+    }
 }
 
 TEST(ShiftsUsedBadly, ANewBlockDoesNotGoOnAtTheSpeedOfOneWhoseProgramIsGone)
