@@ -54,9 +54,9 @@ struct nc_status_block
     uint8_t identification_stop; ///< the stop of a set-up function was commanded
     uint8_t setup_active;        ///< a set-up function runs
     uint8_t trace_value;         ///< movement byte as last traced
-    uint8_t reserved_15;
-    uint16_t trace_code;     ///< 179
-    uint8_t trace_status[6]; ///< status word as traced, unaligned, and two zeros
+    uint8_t unseen_stops;        ///< the drive has stopped a movement, which does not show yet
+    uint16_t trace_code;         ///< 179
+    uint8_t trace_status[6];     ///< status word as traced, unaligned, and two zeros
 };
 static_assert(sizeof(nc_status_block) == 24);
 

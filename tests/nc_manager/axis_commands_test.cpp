@@ -223,6 +223,52 @@ TEST_F(AxisCommands, TheMovementFollowsTheDriveOnceItHasTakenTheCommand)
     EXPECT_EQ(axis.basis_move.target_reached, 1);
 }
 
+/// A slow axis stands before the next parameters have got to the drive.
+TEST_F(AxisCommands, AStopByTheDriveShowsAlsoWhenItIsOverBeforeTheCommandIs)
+{
+    drive.status_word |= drive_status::CONTROLLER_ON;
+    for (const bool moves_afterwards : {false, true}) {
+        drive.on_request = [&](const Request& request) {
+            const bool starts = request.par_id == parid::start_absolute_move;
+            drive.status_word &= ~(drive_status::EVENT_STOP | drive_status::MOVING);
+            if (starts)
+                drive.status_word |= moves_afterwards ? drive_status::MOVING : 0;
+            else if (drive.requests.size() == 1)
+                drive.status_word |= drive_status::EVENT_STOP;
+        };
+        drive.requests.clear();
+        ASSERT_EQ(drive.act(ncABS_MOVE, ncINIT_AND_START), action_status::accepted);
+        bool shown = false;
+        for (int i = 0; i < 100; ++i) {
+            drive.cycle();
+            shown |= axis.movement.detail == movement::stopped_by_event;
+        }
+        EXPECT_EQ(shown, !moves_afterwards);
+        EXPECT_EQ(axis.movement.subject, moves_afterwards ? ncBASIS_MOVE : movement::none);
+    }
+}
+
+/// The status word may be a frame older than the answer to the start.
+TEST_F(AxisCommands, AStopByTheDriveDoesNotShowWhenTheAxisMovesAgainAFrameLater)
+{
+    drive.status_word |= drive_status::CONTROLLER_ON;
+    bool has_started = false;
+    drive.on_request = [&](const Request& request) {
+        drive.status_word &= ~drive_status::EVENT_STOP;
+        if (request.par_id == parid::start_absolute_move)
+            has_started = true;
+        else if (drive.requests.size() == 1)
+            drive.status_word |= drive_status::EVENT_STOP;
+    };
+    ASSERT_EQ(drive.act(ncABS_MOVE, ncINIT_AND_START), action_status::accepted);
+    for (int i = 0; i < 100; ++i) {
+        if (has_started)
+            drive.status_word |= drive_status::MOVING;
+        drive.cycle();
+        EXPECT_NE(axis.movement.detail, movement::stopped_by_event);
+    }
+}
+
 TEST_F(AxisCommands, ARefusedStartLeavesTheAxisAsItWas)
 {
     drive.refusals[parid::start_relative_move] = {0, 1003, 0};

@@ -207,6 +207,7 @@ void forget_commands(global_block& manager, drive_node& node)
         status.started = 0;
         status.stop_requested = 0;
         status.start_pending = 0;
+        status.unseen_stops = 0;
         status.identification_stop = 0;
         status.setup_active = 0;
     }

@@ -37,25 +37,46 @@ void follow_homing(const nc_object& object, uint32_t word)
         request = homing_request::results_wanted;
 }
 
-void follow_movement(nc_status_block& status, const nc_object& object, const movement_bits& bits)
+/// Watches a movement while a command for it is on its way, and until a stop by the drive has shown. A slow axis can have been stopped
+/// and stand before the last parameter has got there, and only a movement makes up for that. A controller that is off shows by itself,
+/// and may have been acknowledged already. Returns whether the movement fields follow the drive.
+bool follow_command(nc_status_block& status, const nc_object& object, const movement_bits& bits)
 {
     const uint8_t own = object.object_bit;
+    const uint32_t word = status.status_word;
+    if (has(word, bits.event_stop))
+        status.unseen_stops |= own;
+    else if (has(word, bits.moving) || (is_axis(object) && !has(word, drive_status::CONTROLLER_ON)))
+        status.unseen_stops &= ~own;
+
+    if (status.active & own) {
+        // The drive has taken the command up: from the next frame on the fields follow it.
+        if ((status.started & own) && !((status.start_pending | status.stop_requested) & own)) {
+            status.active &= ~own;
+            status.started &= ~own;
+        }
+        return false;
+    }
+    if (!(status.unseen_stops & own))
+        return true;
+    status.unseen_stops &= ~own;
+    axis_structure(object).movement = {ncMOVE_STOP, movement::stopped_by_event};
+    return false;
+}
+
+void follow_movement(nc_status_block& status, const nc_object& object, const movement_bits& bits)
+{
+    if (((status.active | status.unseen_stops) & object.object_bit) && !follow_command(status, object, bits))
+        return;
+    const uint32_t word = status.status_word;
     DRX40AXIS_typ& axis = axis_structure(object);
-    if (!(status.active & own)) {
-        const uint32_t word = status.status_word;
-        axis.basis_move.target_reached = has(word, bits.target_reached);
-        if (has(word, bits.event_stop))
-            axis.movement = {ncMOVE_STOP, movement::stopped_by_event};
-        else if (!has(word, bits.moving))
-            axis.movement = {movement::none, 0};
-        else if (axis.movement.subject == movement::none)
-            axis.movement = {movement::other_cause, 0};
-    }
-    // The drive has taken the command up: from the next frame on the fields follow it.
-    if ((status.active & status.started & own) && !((status.start_pending | status.stop_requested) & own)) {
-        status.active &= ~own;
-        status.started &= ~own;
-    }
+    axis.basis_move.target_reached = has(word, bits.target_reached);
+    if (has(word, bits.event_stop))
+        axis.movement = {ncMOVE_STOP, movement::stopped_by_event};
+    else if (!has(word, bits.moving))
+        axis.movement = {movement::none, 0};
+    else if (axis.movement.subject == movement::none)
+        axis.movement = {movement::other_cause, 0};
 }
 
 void watch_sequence(const nc_object& object, bool done)

@@ -1,7 +1,9 @@
 // How an emulated slave moves under MC_GearIn and MC_GearOut.
 
+#include "cams.h"
 #include "coupled_axes.h"
 #include "gears.h"
+#include "parid_access.h"
 #include "polling_display.h"
 
 #include "error_numbers.h"
@@ -397,6 +399,30 @@ TEST_F(GearIn, CouplesAgainAfterEveryKindOfEnd)
         couple();
         EXPECT_NEAR(slave.speed(), 1500, 1);
         EXPECT_LE(slave.longest_step, 2);
+    }
+}
+
+/// A slow slave stands before the new ratio has got to its drive.
+TEST(Gears, ASlaveThatItsDriveStopsDuringANewRatioIsNotShownInGear)
+{
+    int32_t end = 100;
+    for (const int place : {end - 3, end - 2, end - 1}) {
+        SCOPED_TRACE(place);
+        GearedMachine machine;
+        machine.start();
+        MC_KQ_WriteParID_typ write{machine.slave, parid::software_end_positive, &end, any_data_type};
+        ASSERT_EQ(execute_to_result(machine.plc, write), 0);
+        machine.couple();
+        machine.run_at(machine.master, 200);
+        ASSERT_TRUE(machine.until([&] { return machine.slave.position() >= place; }));
+        machine.gear.RatioNumerator = 4;
+        machine.gear.Acceleration = 7000;
+        machine.gear.MasterMaxVelocity = 40'000;
+        machine.raise(machine.gear.Execute);
+        machine.plc.run(100ms);
+        EXPECT_EQ(machine.slave.position(), end);
+        EXPECT_EQ(machine.gear.ErrorID, error::synchronized_movement_not_possible);
+        EXPECT_EQ(machine.state_of(machine.slave), plcopen_state::error_stop);
     }
 }
 
