@@ -17,7 +17,8 @@ inline constexpr uint8_t configure_and_set_up_test = configure | set_up_test;
 inline constexpr uint8_t read_status = 16;
 } // namespace brake_command
 
-/// How the drive handles its brake. An emulated drive takes only the first two flags, and no filter time.
+/// How the drive handles its brake. An emulated drive takes only the first two flags, and no filter time. On an emulated axis
+/// without I/O variables the controller does not release the brake: it shows engaged while the axis moves.
 struct BrakeConfig_typ
 {
     /// F0 to F7. F0, F6, F7 and F5 set the bits 0, 4, 5 and 7 of the drive's mode word; F1, F2, F3 and F4 clear its
