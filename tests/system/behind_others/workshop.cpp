@@ -169,6 +169,8 @@ void Workshop::stop(MachineAxis& axis)
         stopped = axis.stop.Done;
     }
     axis.stop.Execute = false;
+    if (!stopped) // another `MC_Stop` holds the axis, and in other units it brakes for minutes
+        machine.within(400'000, [&] { return axis.axis->plcopen_state != plcopen_state::stopping; });
 }
 
 /// Everything is as before: no block works, and both axes stand at 0.
