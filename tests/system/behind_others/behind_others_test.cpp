@@ -35,7 +35,8 @@ std::string do_something_else(Workshop& workshop, ComparedRuns& runs, const std:
 }
 
 /// Behind others a command is a longer list. By these cycles a slave may miss a start position or the end of a pass, and go on a whole
-/// period later. It does the same when the button is pressed later.
+/// period later. An input that changes all the time may do so before the master sets off. Both happen alone, too, when the button is
+/// pressed or the master started later.
 bool is_only_late(ComparedRuns& runs, const std::string& block, int inputs, const Course& alone,
                   const Course& behind)
 {

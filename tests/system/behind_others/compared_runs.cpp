@@ -192,6 +192,7 @@ Course ComparedRuns::run(const std::string& name, int seed, Circumstances circum
     press_company(false);
     company_.clear();
     if (needs_master) {
+        workshop_.plc.cycles(circumstances.delay);
         workshop_.run_master(ends_coupling(block) ? speed / 2 : speed);
         course.led = play(
             {block, workshop_.machine.master, work_with_master, presses(work_with_master), seed, way_back},

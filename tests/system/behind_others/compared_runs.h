@@ -12,7 +12,7 @@ namespace behind_others
 struct Circumstances
 {
     bool in_company = false; ///< other blocks ask the drive for this and that until an axis moves
-    int delay = 0;           ///< cycles by which the block's buttons are pressed later
+    int delay = 0;           ///< cycles by which the master starts and the block's buttons are pressed later
 };
 
 class ComparedRuns
