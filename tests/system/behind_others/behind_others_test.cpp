@@ -77,7 +77,10 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
                 break;
             const std::string different = difference(alone, behind);
             const std::string events = diary.report();
-            const bool is_same = different.empty() || is_only_late(runs, block, inputs, alone, behind);
+            // A lost drive forgets drive blocks that a list has to switch off, so from then on `alone` may be the late one.
+            const bool is_same =
+                different.empty() || is_only_late(runs, block, inputs, alone, behind) ||
+                (workshop.drive_was_lost && is_only_late(runs, block, inputs, behind, alone));
             EXPECT_TRUE(is_same && !diary.has_fault())
                 << "With seed " << seed << ", " << block << " does not do the same as before, "
                 << (in_company ? "in company and " : "") << "behind " << story << ":\n"
