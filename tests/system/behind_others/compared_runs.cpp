@@ -53,7 +53,10 @@ public:
     void skip() { start_ = here(); }
     void look()
     {
-        if (ways.empty() && first_.speed() == speed_)
+        // A jolt time rounds a steady speed now and then. That of a coupled axis is never quite steady.
+        const bool is_coupled = first_.axis->plcopen_state == plcopen_state::synchronized_motion;
+        const float rounding = is_coupled ? 0 : 1e-5F * std::abs(speed_);
+        if (ways.empty() && std::abs(first_.speed() - speed_) <= rounding)
             start_ = here();
         else
             ways.push_back({master_.position() - start_.master, slave_.position() - start_.slave});
