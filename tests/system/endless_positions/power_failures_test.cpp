@@ -234,11 +234,9 @@ private:
             moments_[at - 1].record, moments_[at].increments, kind_, {commanded_}, may_refuse, story};
         // The library writes from the first byte to the last.
         std::memcpy(&result.record, &moments_[at].record, random_() % (sizeof(EndlessPosition_typ) + 1));
-        for (const Moment& moment : moments_) {
-            const auto known = [&](double offset) { return is_same(offset, moment.offset); };
-            if (!std::isnan(moment.offset) && std::ranges::none_of(result.offsets, known))
+        for (const Moment& moment : moments_)
+            if (!std::isnan(moment.offset) && std::ranges::count(result.offsets, moment.offset) == 0)
                 result.offsets.push_back(moment.offset);
-        }
         return result;
     }
 
