@@ -11,6 +11,8 @@
 #include "gears.h"
 #include "shifts.h"
 
+#include "error_numbers.h"
+
 namespace badly_treated
 {
 namespace
@@ -438,7 +440,12 @@ void add_shifts(Catalogue& all)
                              block.Velocity == 0 ? dice.between(-25, 25) / 100 * pace.top_speed : 0;
                  },
              .shift =
-                 [](const auto& block) { return shift_while_valid(outputs_of(block), block.ActualOffset); }});
+                 [goes_on = std::make_shared<bool>(), &slave = all.slave](const auto& block) {
+                     // When others have passed it over, its offset goes on in the drive until the coupling ends.
+                     *goes_on = !block.Busy && slave.state() == plcopen_state::synchronized_motion &&
+                                (*goes_on || block.ErrorID == error::aborted_by_other_block);
+                     return *goes_on ? NAN : shift_while_valid(outputs_of(block), block.ActualOffset);
+                 }});
 }
 
 } // namespace badly_treated
