@@ -42,7 +42,9 @@ CamAutData_typ user_automat(const WatchedAxis& master, const WatchedAxis& slave)
 /// An automat runs on in the drive after another block has taken its slave, and the outputs go on telling where it is.
 std::optional<Relation> automat_relation(const WatchedAxis& slave, bool valid, uint8_t state)
 {
-    if (!valid || state != cam_state || !follows_user_automat(*slave.axis.axis))
+    // One whose common part has been reset has no master, and its slave stands.
+    if (!valid || state != cam_state || !follows_user_automat(*slave.axis.axis) ||
+        !has_whole_automat(*slave.axis.axis, {cam_state}))
         return std::nullopt;
     // A block in a slow task may miss that a new start has gone through the state in which the slave waits.
     return Relation{.slave_factor = 1,
