@@ -79,7 +79,7 @@ private:
 Relation pass_by(const auto& inputs)
 {
     return {static_cast<double>(inputs.SlaveFactor), static_cast<double>(inputs.MasterFactor),
-            &cam_in_drive(inputs.CamTableID)};
+            &cam_in_drive(inputs.CamTableID), nullptr, RunsBack::either};
 }
 
 template <class Block>

@@ -73,7 +73,7 @@ void SyncWatch::follow(Beginning beginning, int64_t master, std::vector<Beginnin
     const Pass& pass = passes_[beginning.kind];
     const auto length = static_cast<int64_t>(pass.size() - 1);
     const int64_t way = master - beginning.master;
-    if (passes_.size() == 1) {
+    if (passes_.size() == 1 && shown_.relation.runs_back == RunsBack::into_pass_before) {
         const int64_t passed = (way - (way % length + length) % length) / length;
         beginning.master += passed * length;
         beginning.slave += static_cast<double>(passed) * pass.back();
