@@ -35,7 +35,7 @@ constexpr Range shared_by_many[] = {
 };
 
 /// With this value a reset of the cam automat sets back what all its states have in common.
-constexpr uint8_t common_part = 255;
+constexpr uint8_t reset_common_part = 255;
 
 /// A movement that starts at a speed sets that, and one at the present speed needs no ramp either. The settings only have to be low
 /// enough then.
@@ -77,7 +77,7 @@ DriveSettings::written_by(const std::string& writer,
         for (const auto& [start, speed, limits] : starts_at_speed)
             if (request.par_id == start)
                 values_[speed] = request.value<uint32_t>();
-        if (request.par_id == parid::automat_reset_parameter && request.value<uint8_t>() == common_part)
+        if (request.par_id == parid::automat_reset_parameter && request.value<uint8_t>() == reset_common_part)
             values_[parid::automat_relative_start_distance] = 0;
         own.insert(request.par_id);
     }
