@@ -78,8 +78,10 @@ private:
 /// The cam that the inputs of a coupling name.
 Relation pass_by(const auto& inputs)
 {
-    return {static_cast<double>(inputs.SlaveFactor), static_cast<double>(inputs.MasterFactor),
-            &cam_in_drive(inputs.CamTableID), nullptr, RunsBack::either};
+    return {.slave_factor = static_cast<double>(inputs.SlaveFactor),
+            .master_factor = static_cast<double>(inputs.MasterFactor),
+            .cam = &cam_in_drive(inputs.CamTableID),
+            .runs_back = RunsBack::either};
 }
 
 template <class Block>
