@@ -305,6 +305,12 @@ TEST_F(StatusTest, ShowsPositionAndSpeedInUserUnits)
     velocity.Enable = false;
     MC_ReadActualVelocity(&velocity);
     EXPECT_FALSE(velocity.Error);
+
+    // This one is called again when the drive is back, before the library has its new position.
+    manager.cycle(2);
+    axis.network.initialised = 1;
+    MC_ReadActualPosition(&position);
+    EXPECT_FALSE(position.Valid);
 }
 
 TEST_F(StatusTest, TorqueComesWithTheCyclicData)

@@ -24,7 +24,6 @@ void show_value(const McObj& object, MC_ReadActualPosition_typ& block)
 void show_value(const McObj& object, MC_ReadActualVelocity_typ& block)
 {
     block.Velocity = object.plcopen.ActualVelocity;
-    block.Valid = true;
 }
 
 /// Shows a value that the begin hook keeps.
@@ -33,7 +32,9 @@ Step run_read_value(BlockCall<Block>& call, Block& block)
 {
     if (block.State == idle_state)
         return call.begin_when_initialised(running);
-    show_value(call.object(), block);
+    block.Valid = call.object().initDone != 0; // the drive may have been away while the block was not called
+    if (block.Valid)
+        show_value(call.object(), block);
     return Step::wait;
 }
 
