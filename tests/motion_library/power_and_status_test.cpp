@@ -49,7 +49,12 @@ TEST_F(PowerTest, AxisStopsBeforeItIsSwitchedOff)
     EXPECT_EQ(object.axisState, state_stopping);
     EXPECT_TRUE(power.Status);
     EXPECT_EQ(manager.object(axis).axis_record->stop_mode, stop_mode::quickstop);
-    EXPECT_TRUE(call_until(MC_Power, power, [&] { return object.axisState == state_disabled; }));
+
+    axis.controller.on = 0; // a drive may show that before it shows that the axis stands
+    MC_Power(&power);
+    EXPECT_TRUE(power.Status) << "a command to the brake would be refused";
+    EXPECT_TRUE(call_until(MC_Power, power, [&] { return !power.Status; }));
+    EXPECT_EQ(object.axisState, state_disabled);
 }
 
 TEST_F(PowerTest, SwitchesOffAnAxisThatSomebodyElseHasSwitchedOn)

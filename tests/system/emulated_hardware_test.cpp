@@ -68,6 +68,36 @@ TEST_F(HardwareAxis, StopsWhenItsModuleDiesAndComesBackWithIt)
     EXPECT_EQ(axis.status.position, 3000);
 }
 
+/// The main contactor is still off, and the operator acknowledges the error before he switches on anew.
+TEST_F(HardwareAxis, SwitchesOnAnewBehindAnAcknowledgedError)
+{
+    power.Enable = false;
+    plc.run(100ms);
+    motor.inputs.drive_ready = 0;
+    power.Enable = true;
+    ASSERT_TRUE(plc.run_until([&] { return axis.message.errors != 0; }, 10s));
+    motor.inputs.drive_ready = 1;
+    acknowledge_errors();
+    power.Enable = false;
+    EXPECT_FALSE(plc.run_until([&] { return power.Status; }, 100ms)) << "a homing would start on it";
+    power.Enable = true;
+    EXPECT_TRUE(plc.run_until([&] { return power.Status; }, 1s)) << "error " << power.ErrorID;
+}
+
+/// The main contactor closes when the operator has switched off again.
+TEST_F(HardwareAxis, StaysOffWhenItsPowerComesTooLate)
+{
+    power.Enable = false;
+    plc.run(100ms);
+    motor.inputs.drive_ready = 0;
+    power.Enable = true;
+    plc.run(100ms);
+    power.Enable = false;
+    EXPECT_FALSE(plc.run_until([&] { return power.Status; }, 100ms)) << "a homing would start on it";
+    motor.inputs.drive_ready = 1;
+    EXPECT_FALSE(plc.run_until([&] { return axis.controller.on != 0; }, 100ms)) << "its brake would open";
+}
+
 TEST_F(HardwareAxis, StopsAtALimitSwitchAndLeavesItAgain)
 {
     plc.program(

@@ -7,6 +7,8 @@
 
 #include "function_block_ids.h"
 
+#include <utility>
+
 namespace motion_library
 {
 
@@ -97,6 +99,12 @@ Step switch_on(PowerCall& call, MC_Power_typ& block)
     return call.go(waiting_for_controller, Step::wait);
 }
 
+/// Returns whether the manager still has the command to switch on, which a stop would overtake.
+bool is_about_to_switch_on(const nc_object& nc)
+{
+    return nc.command_lock != 0 && nc.command_argument == ncSWITCH_ON;
+}
+
 Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
 {
     if (!call.ready(check::axis_unchanged))
@@ -105,8 +113,7 @@ Step wait_for_controller(PowerCall& call, MC_Power_typ& block)
     McObj& object = call.object();
     const bool ready = axis.controller.ready != 0;
     const bool too_late = timed_out(block, controller_timeout);
-    // While the controller may yet come on, a stop would overtake the command for that.
-    if (!call.enabled() && (axis.controller.on != 0 || !ready || axis.status.error != 0 || too_late))
+    if (!call.enabled() && !is_about_to_switch_on(*object.ncObject))
         return call.go(taking_command);
 
     if (axis.controller.on != 0) {
@@ -144,7 +151,6 @@ Step stay_on(PowerCall& call, MC_Power_typ& block)
 
 Step take_command(PowerCall& call, MC_Power_typ& block)
 {
-    block.Status = true;
     AxisLock lock(block.AxisLatch);
     if (!lock)
         return Step::wait;
@@ -158,7 +164,6 @@ Step take_command(PowerCall& call, MC_Power_typ& block)
 
 Step send_stop(PowerCall& call, MC_Power_typ& block)
 {
-    block.Status = true;
     DRX40AXIS_typ& axis = axis_of(call.object());
     AxisLock lock(&axis);
     if (!lock || !stop_axis(axis, quickstop(axis), fb_id::MC_Power))
@@ -174,7 +179,6 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     const bool moving = axis.movement.subject != movement::none;
     if (is_virtual(axis) && !moving)
         axis.controller.on = 0;
-    block.Status = true;
     McObj& object = call.object();
     // The drive has refused the stop, or a movement was on its way when a virtual axis got it: stop it again.
     const bool stays_on = !moving && axis.controller.on != 0 && timed_out(block, switch_off_timeout);
@@ -217,6 +221,11 @@ Step leave_error(PowerCall& call, MC_Power_typ& block)
     return call.go(off, Step::wait);
 }
 
+bool switches_off(const MC_Power_typ& block)
+{
+    return block.State == taking_command || block.State == sending_stop || block.State == waiting_for_off;
+}
+
 Step run_power(PowerCall& call, MC_Power_typ& block)
 {
     switch (block.State) {
@@ -239,7 +248,7 @@ void MC_Power(MC_Power_typ* block)
     using namespace motion_library;
     PowerCall call(*block, {.fb_id = fb_id::MC_Power, .on_disable = OnDisable::own_way, .always_checked = 0});
     call.shows(block->Status);
-    block->Status = false;
+    const bool was_on = std::exchange(block->Status, false);
     call.begin_call();
     if (!block->Enable && block->State == off)
         switch_off_foreign_axis(call, *block);
@@ -248,5 +257,8 @@ void MC_Power(MC_Power_typ* block)
         call.go(leaving_error);
     }
     call.run_states([&] { return run_power(call, *block); });
+    // On the way off it stays until the axis is Disabled, but never comes on: programs go on when it changes.
+    if (switches_off(*block))
+        block->Status = was_on;
     call.end_call();
 }

@@ -5,6 +5,7 @@
 #include "homed_axis.h"
 #include "parameter_ids.h"
 #include "parid_access.h"
+#include "polling_display.h"
 
 using namespace bench;
 
@@ -188,6 +189,23 @@ TEST_F(RunningDrive, IsSwitchedOffThoughItRefusesTheQuickstopOnce)
         ASSERT_TRUE(plc.run_until([&] { return power.Status; }, 5s)) << power.ErrorID;
         plc.run(50ms);
     }
+}
+
+/// A display's request to the other axis of the drive is not answered yet, so the command to switch on has to wait.
+TEST_F(RunningDrive, StaysOffWhenItIsSwitchedOffBeforeItsTurn)
+{
+    power.Enable = false;
+    ASSERT_TRUE(plc.run_until([&] { return !power.Busy; }, 1s));
+    const PollingDisplay display(plc, &virtual_axis, 1, 1);
+    drive.faults.silent = true;
+    for (const bool enable : {true, false}) {
+        power.Enable = enable;
+        plc.run(10ms);
+    }
+    drive.faults.silent = false;
+    EXPECT_TRUE(plc.run_until([&] { return !power.Busy; }, 1s));
+    EXPECT_FALSE(plc.run_until([&] { return axis.controller.on != 0; }, 50ms))
+        << "the stop has overtaken the command";
 }
 
 TEST_F(HomedAxis, PowerNeverGoesBlankWhenEnableReturnsOrFallsAgain)
