@@ -146,6 +146,23 @@ TEST_F(PowerTest, VirtualAxisIsSwitchedOffThoughAMovementStartsMeanwhile)
     EXPECT_EQ(vax.controller.on, 0);
 }
 
+/// The drive stops the axis in the very cycle in which it is switched off, as in an emergency stop.
+TEST_F(PowerTest, VirtualAxisIsNotLeftInStoppingByAnErrorOnItsWayOff)
+{
+    McObj& virtual_object = manager.library_object(vax);
+    power.Axis = &vax;
+    ASSERT_TRUE(call_until(MC_Power, power, [&] { return power.Status; }));
+    power.Enable = false;
+    vax.movement = {ncSETUP, 0};
+    MC_Power(&power);
+    virtual_object.axisState = state_error_stop;
+    vax.movement = {};
+    ASSERT_TRUE(call_until(MC_Power, power, [&] { return !power.Busy; }));
+    MC_Reset_typ reset = {.Axis = &vax, .Execute = true};
+    ASSERT_TRUE(call_until(MC_Reset, reset, [&] { return reset.Done; }));
+    EXPECT_EQ(virtual_object.axisState, state_standstill);
+}
+
 class StopTest : public LibraryTest
 {
 protected:

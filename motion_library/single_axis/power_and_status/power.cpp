@@ -189,7 +189,8 @@ Step wait_for_off(PowerCall& call, MC_Power_typ& block)
     AxisLock lock(&axis);
     if (!lock)
         return Step::wait;
-    set_state(lock, object, block.TargetState);
+    enter_state(lock, object, block.TargetState);
+    object.axisStateRequest = block.TargetState; // also in ErrorStop: nobody holds it in Stopping now
     end_commands(object);
     return call.go(off); // which begins anew at once when `Enable` is set again
 }
