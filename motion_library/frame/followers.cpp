@@ -73,7 +73,8 @@ Followers bond(McObj& slave)
 bool uses_common_master(const CamAutParShadow& automat)
 {
     return std::ranges::any_of(automat.state, [](const CamAutStateShadow& state) {
-        return state.camDataIndex != cam_index::none && state.masterParId == 0;
+        return state.camDataIndex != cam_index::none &&
+               (state.masterParId == 0 || !is_known(state.masterParId));
     });
 }
 

@@ -14,13 +14,7 @@ namespace motion_library
 namespace
 {
 
-template <class Value>
-void distrust(Value& shadow)
-{
-    // It gives no event type, mode or parameter that exists, and no likely number.
-    constexpr uint8_t unknown_byte = 0xEE;
-    std::memset(&shadow, unknown_byte, sizeof(shadow));
-}
+using motion_library::distrust;
 
 template <class Value>
 void distrust(CamAutParShadow& automat, aut::Common<Value> parameter)

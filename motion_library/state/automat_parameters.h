@@ -4,6 +4,7 @@
 #include "state/parid_table.h"
 
 #include <cstdint>
+#include <cstring>
 
 struct DRX40AXIS_typ;
 
@@ -138,9 +139,24 @@ void reload_common_shadow(CamAutParShadow&, const CamAutParShadow& defaults);
 void reload_state_shadow(CamAutStateShadow&, const CamAutStateShadow& defaults, const DRX40AXIS_typ&);
 void reload_automat_shadow(CamAutParShadow&, const CamAutParShadow& defaults, const DRX40AXIS_typ&);
 
-/// These make shadows unlike whatever is written next: that of one parameter, in all states; those of the states, but for their
-/// cams; and all that somebody else may have changed. They are for an automat with data of the user's. A coupling reads in the
-/// shadows what its program is.
+/// Makes a shadow unlike whatever is written next: it gives no event type, mode or parameter that exists, and no likely number.
+template <class Value>
+void distrust(Value& shadow)
+{
+    std::memset(&shadow, 0xEE, sizeof(shadow));
+}
+
+/// Returns whether the drive has the value of a shadow. Any other value means nothing, and must not be sent.
+template <class Value>
+bool is_known(const Value& shadow)
+{
+    Value unknown;
+    distrust(unknown);
+    return std::memcmp(&shadow, &unknown, sizeof(shadow)) != 0;
+}
+
+/// These distrust the shadow of one parameter, in all states; those of the states, but for their cams; and all that somebody else
+/// may have changed. They are for an automat with data of the user's. A coupling reads in the shadows what its program is.
 void distrust_value(CamAutParShadow&, Slot);
 /// Does so for the limits that the user has given to states.
 void distrust_limits(CamAutParShadow&);

@@ -18,18 +18,21 @@ void add_start_position(AutomatList& automat, DRX40AXIS_typ& slave)
         automat.set(aut::start_position, master.start_position(coupling.autStartPosInPeriod));
 }
 
-/// Has a state's values take effect at once.
-void put_in_force(AutomatList& automat, const CamAutStateShadow& state, uint8_t index)
+/// Has values take effect at once that belong together. If somebody else may have written one of them, those in the drive count.
+template <class Record, class... Value>
+void put_in_force(AutomatList& automat, const Record& drive, AutomatParameter<Record, Value>... parameter)
 {
-    if (state.masterFactor < 1) // nobody knows what the drive has there
-        return;
-    automat.state(index).set_in_force(aut::master_factor, state.masterFactor);
-    automat.set_in_force(aut::slave_factor, state.slaveFactor);
+    if ((is_known(drive.*parameter.shadow) && ...))
+        (automat.set_in_force(parameter, drive.*parameter.shadow), ...);
+}
+
+void put_state_in_force(AutomatList& automat, const CamAutStateShadow& state)
+{
+    put_in_force(automat, state, aut::master_factor, aut::slave_factor);
     if (state.initialRepetitions != 0)
-        automat.set_in_force(aut::initial_repetitions, state.initialRepetitions);
+        put_in_force(automat, state, aut::initial_repetitions);
     if (state.compMode != compensation_mode::none)
-        automat.set_in_force(aut::master_distance, state.compMasterDistance)
-            .set_in_force(aut::slave_distance, state.compSlaveDistance);
+        put_in_force(automat, state, aut::master_distance, aut::slave_distance);
 }
 
 /// Has the values take effect that an earlier lock still holds back. The drive would do so at the next change of state, but
@@ -39,10 +42,10 @@ void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
     if (!drive.wasLocked || automat.is_locked())
         return;
     automat.lock(automat_lock::until_next_state).lock(automat_lock::none);
-    automat.set_in_force(aut::max_master_speed, drive.maxMasterSpeed);
+    put_in_force(automat, drive, aut::max_master_speed);
     for (uint8_t index = 1; index < automat_states; ++index)
         if (drive.state[index].camDataIndex != cam_index::none)
-            put_in_force(automat, drive.state[index], index);
+            put_state_in_force(automat.state(index), drive.state[index]);
 }
 
 } // namespace

@@ -70,10 +70,14 @@ TEST_F(MasterRing, IsClosedByNoCoupling)
     CamAutData_typ data = {.Common = {.Master = slave, .StartState = 1, .MaxMasterSpeed = 5000}};
     data.State[1] = {.CamDataIndex = cam_index::line, .MasterFactor = 100, .SlaveFactor = 200};
     data.State[1].Event[0] = {.Type = automat_event::state_end, .NextState = 1};
+    uint16_t common_master = 0; // a recipe writes it again
+    MC_KQ_WriteParID_typ write{master, parid::automat_parid_master, &common_master, any_data_type};
     const auto control = [&](MC_KQ_AutControl_typ& block) {
         block.AutData = &data;
         block.InitAutData = block.Valid;
-        block.Start = block.DataInitialized;
+        write.Execute = block.DataInitialized;
+        plc.call(write);
+        block.Start = write.Done;
     };
 
     raise(gear.Execute);

@@ -46,6 +46,13 @@ protected:
         ASSERT_TRUE(until([&] { return gear.InGear; })) << gear.ErrorID;
     }
 
+    void end_command()
+    {
+        stop(slave);
+        command.Enable = false;
+        ASSERT_TRUE(until([&] { return !command.Busy; }));
+    }
+
     int way_of_slave()
     {
         const int32_t before = slave.position();
@@ -185,6 +192,39 @@ TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgainAfterARun)
     pulse(command.SetSignal2);
     move_to(master, 2100);
     EXPECT_EQ(slave.position(), 3000);
+}
+
+/// A start puts in force what a lock may still hold back, but nothing that somebody else may have written since.
+TEST_F(WrittenAutomat, AStartBehindALockLeavesOthersValuesAlone)
+{
+    data.State[1].InitialRepetitions = 2;
+    data.State[1].Event[0] = {automat_event::repetitions_done, event_attribute::at_state_end, 0, 2};
+    const struct
+    {
+        const char* name;
+        std::pair<uint16_t, int32_t> number; ///< for state 2
+        int way;                             ///< of the slave
+    } rows[] = {
+        {"a ratio", {parid::automat_slave_factor, 500}, 2 * 2000 + 2 * 500},
+        {"a number of passes", {parid::automat_initial_repetition_count, 7}, 2 * 2000 + 2 * 1000},
+        {"a speed", {parid::automat_master_max_speed, std::bit_cast<int32_t>(6000.F)}, 2 * 2000 + 2 * 1000}};
+    for (const auto& [name, number, way] : rows) {
+        SCOPED_TRACE(name);
+        make_ready(slave);
+        make_ready(master);
+        ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                                .StateSelect = automat_select::all,
+                                                .EventSelect = automat_select::all,
+                                                .LockMode = automat_lock::until_next_state,
+                                                .Force = 1,
+                                                .AutData = &data}),
+                  0);
+        ASSERT_EQ(write_numbers(plc, slave, {{parid::automat_state_index, 2}, number}), 0);
+        start_by_command();
+        move_to(master, 4100);
+        EXPECT_EQ(slave.position(), way);
+        end_command();
+    }
 }
 
 /// A halted pass waits in the drive.
