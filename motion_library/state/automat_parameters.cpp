@@ -49,16 +49,15 @@ void for_common_part(Visit visit)
          start_distance, max_master_speed, slave_factor_source, slave_latch_source);
 }
 
-/// Does so for those of a state and of its events.
+/// Does so for those of a state and of its events. The repetitions are a command: `MC_KQ_InitAutData` sends only new ones.
 template <class Visit>
 void for_states(Visit visit)
 {
     using namespace aut;
     const auto each = [&](auto... parameter) { (visit(parameter), ...); };
-    each(state_master, cam, master_factor, slave_factor, initial_repetitions, repetitions, compensation,
-         master_distance, slave_distance, entry_distance, min_master_distance, min_slave_distance,
-         max_slave_distance, min_slave_speed, max_slave_speed, max_acceleration_1, max_acceleration_2,
-         jolt_time);
+    each(state_master, cam, master_factor, slave_factor, initial_repetitions, compensation, master_distance,
+         slave_distance, entry_distance, min_master_distance, min_slave_distance, max_slave_distance,
+         min_slave_speed, max_slave_speed, max_acceleration_1, max_acceleration_2, jolt_time);
     each(type, attribute, action, next_state);
 }
 

@@ -194,6 +194,20 @@ TEST_F(WrittenAutomat, TheUsersRecordIsWholeAgainAfterARun)
     EXPECT_EQ(slave.position(), 3000);
 }
 
+/// What has not changed is no command to an automat that runs, although nobody knows what others have written before its start.
+TEST_F(WrittenAutomat, TheSameRecordLeavesThePassesAlone)
+{
+    data.State[1].InitialRepetitions = 4;
+    data.State[1].Event[0] = {automat_event::repetitions_done, event_attribute::at_state_end, 0, 2};
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(write_numbers(plc, master, {{parid::automat_start_state, 0}}), 0);
+    start_by_command();
+    move_to(master, 2600);
+    ASSERT_EQ(write_data(), 0);
+    move_to(master, 7100);
+    EXPECT_EQ(slave.position(), 4 * 2000 + 3 * 1000);
+}
+
 /// A start puts in force what a lock may still hold back, but nothing that somebody else may have written since.
 TEST_F(WrittenAutomat, AStartBehindALockLeavesOthersValuesAlone)
 {
