@@ -91,6 +91,9 @@ inline constexpr uint8_t master_interval = 41; ///< as `both_absolute`, the mast
 
 /// `LockMode`: when the factors, distances and master speed that are written while the automat runs take effect. They wait as long
 /// as a lock is set. Once it is released, the next start of the automat takes them in any case.
+///
+/// Only the first pass of a `StartState` other than 0 may have old ones among them, if anybody has written parameters of the drive by
+/// number or by a sequence before they took effect. Then write the data once more before the start.
 namespace automat_lock
 {
 inline constexpr uint8_t none = 0;             ///< each by itself, when its state is entered next

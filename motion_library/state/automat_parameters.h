@@ -68,6 +68,7 @@ struct CamAutParShadow
     bool wasLocked; ///< since the last reset, so written values may still wait in the drive
     /// The lock is that of a writer whose lists belong together. If the next one finds this, nobody will release it any more.
     bool writerLock;
+    bool wasStarted; ///< by the user since the last reset, so a halted pass may wait for its restart
     CamAutStateShadow state[automat_states];
 };
 

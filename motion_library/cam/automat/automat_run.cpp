@@ -48,14 +48,39 @@ void release_held_values(AutomatList& automat, const CamAutParShadow& drive)
             put_state_in_force(automat.state(index), drive.state[index]);
 }
 
+/// Returns whether the values of a lock still have to wait when the automat stands: those that wait for an action do so behind a
+/// restart, too.
+bool outlasts_halt(uint8_t lock, const McObj& slave)
+{
+    return lock == automat_lock::until_action && slave.automat.wasStarted;
+}
+
 } // namespace
 
-void add_lock(AutomatList& automat, const DRX40AXIS_typ& slave, uint8_t mode)
+void put_start_state_in_force(AutomatList& automat, const CamAutParShadow& drive)
+{
+    const uint8_t index = drive.startState;
+    if (index == 0 || index >= automat_states || drive.state[index].camDataIndex == cam_index::none)
+        return;
+    put_in_force(automat, drive, aut::max_master_speed);
+    put_state_in_force(automat.state(index), drive.state[index]);
+}
+
+void add_lock(AutomatList& automat, const DRX40AXIS_typ& slave, uint8_t mode, bool starts)
 {
     const McObj& object = object_of(&slave);
-    if (mode != automat_lock::none && !automat_has_axis(object))
-        release_held_values(automat, object.automat);
+    const auto release = [&] {
+        if (!automat_has_axis(object))
+            release_held_values(automat, object.automat);
+    };
+    if (mode != automat_lock::none)
+        release();
     automat.lock(mode);
+    // A start does so by itself, and a restart must not wait for it.
+    const uint8_t before = object.automat.lock;
+    if (mode == automat_lock::none && before != automat_lock::none && !starts &&
+        !outlasts_halt(before, object))
+        release();
 }
 
 void add_start(AutomatList& automat, DRX40AXIS_typ& slave, uint16_t command, float deceleration)

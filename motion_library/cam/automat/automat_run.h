@@ -60,8 +60,12 @@ std::optional<Step> hindrance_by_master(BlockCall<Block>& call)
                                                      : std::nullopt;
 }
 
-/// Enters a lock. What has been written before it takes effect, at once unless the automat runs.
-void add_lock(AutomatList&, const DRX40AXIS_typ& slave, uint8_t mode);
+/// Has the values of the start state take effect that wait for the next state. Those of state 0 do not: it has none.
+void put_start_state_in_force(AutomatList&, const CamAutParShadow& drive);
+
+/// Enters a lock, or its end. What has been written before takes effect, at once unless the automat runs: somebody else may write
+/// before the next start, and then nobody knows it any more. `starts` tells that a start or restart follows in the same list.
+void add_lock(AutomatList&, const DRX40AXIS_typ& slave, uint8_t mode, bool starts);
 
 /// Enters the command, `ncSTART` or `automat_restart`, with all that goes before it but the `ShiftReset`. The automat starts with
 /// the values that were written last, unless a lock is set.
@@ -90,9 +94,11 @@ template <class Block>
 Step send_commands(BlockCall<Block>& call, ParameterList& list, ListKind kind, bool starts)
 {
     const Step step = call.send(list, kind, starts ? start_answer : command_answer, with_drive_blocks);
-    if (call.block.State == start_answer)
+    if (call.block.State == start_answer) {
         claim_axis(call.object(), call.fb_id(), call.block.StartToken, state_cam_automat,
                    call.trigger_mark());
+        call.object().automat.wasStarted = true;
+    }
     return step;
 }
 

@@ -164,7 +164,7 @@ Step send_pending_commands(Call& call, Block& block)
     const bool locks = edge::waits(block.LockLatch);
     AutomatList automat(list, call.axis());
     if (locks)
-        add_lock(automat, call.axis(), block.LockMode);
+        add_lock(automat, call.axis(), block.LockMode, starts || restarts);
     std::optional<ShiftReset> shifts;
     if (starts && !(shifts = ResetPhaseAndOffsetShift(&call.axis(), list)))
         return Step::wait;

@@ -249,7 +249,7 @@ Step send_pending_commands(Call& call, Block& block)
     const uint8_t reset = block.SignalsToReset & ~(set & ~block.Signals);
     AutomatList automat(list, call.axis());
     if (lock_mode != block.LockLatch)
-        add_lock(automat, call.axis(), lock_mode);
+        add_lock(automat, call.axis(), lock_mode, starts || restarts);
     if (reset != 0)
         automat.reset_signals(reset);
     if (set != 0)

@@ -1,5 +1,6 @@
 // MC_KQ_InitAutData: walks through the chosen parts of a record and sends what has changed, in as many lists as that takes.
 
+#include "cam/automat/automat_run.h"
 #include "cam/automat/data_writer.h"
 
 #include "function_block_ids.h"
@@ -21,6 +22,8 @@ enum : uint8_t
     sending = 10,
     part_answer,
     last_answer,
+    releasing_start_state,
+    start_state_answer,
     unlocking,
     unlock_answer
 };
@@ -152,6 +155,14 @@ bool add_states(const Block& block, Progress& at, AutomatList& automat, DataWrit
     return true;
 }
 
+/// Returns the lock that the data need: none before the first start. A halted automat goes on from state to state while its master
+/// moves, and a restarted pass needs values that belong together.
+uint8_t needed_lock(const Block& block, const McObj& slave)
+{
+    const bool locked_by_user = slave.automat.lock != automat_lock::none && !slave.automat.writerLock;
+    return slave.automat.wasStarted || locked_by_user ? selection_of(block).lock_mode : automat_lock::none;
+}
+
 Step send_next_list(Call& call, Block& block)
 {
     if (!call.axis_initialised())
@@ -177,8 +188,9 @@ Step send_next_list(Call& call, Block& block)
 
     auto at = std::bit_cast<Progress>(block.Progress);
     const bool with_common = std::exchange(at.common_part, false);
+    const uint8_t lock = needed_lock(block, call.object());
     if (!block.DriveLocked)
-        automat.release_left_lock().begin_change(selection.lock_mode);
+        automat.release_left_lock().begin_change(lock);
     if (with_common)
         add_common_part(block, master, automat, writer);
     const bool last = add_states(block, at, automat, writer);
@@ -198,9 +210,22 @@ Step send_next_list(Call& call, Block& block)
     return send_data(call, list, last ? last_answer : part_answer, changes_data, [&] {
         publish_master();
         store(at, block);
-        block.DriveLocked = selection.lock_mode != automat_lock::none;
+        block.DriveLocked |= lock != automat_lock::none;
         call.object().automat.writerLock = block.DriveLocked;
     });
+}
+
+/// The next state comes too late for the one that a start begins with: somebody else may write before, and then nobody knows its
+/// values.
+Step release_start_state(Call& call, const Block& block)
+{
+    ParameterList list = call.list();
+    if (!list)
+        return Step::wait;
+    AutomatList automat(list, call.axis());
+    if (selection_of(block).lock_mode == automat_lock::until_next_state && !automat_has_axis(call.object()))
+        put_start_state_in_force(automat, call.object().automat);
+    return list.count() == 0 ? data_done(call) : call.send(list, ListKind::setup, start_state_answer);
 }
 
 /// A drive that stayed locked would take the next data without effect.
@@ -219,7 +244,10 @@ Step step(Call& call, Block& block)
     case idle_state: return take_inputs(call, block);
     case sending: return send_next_list(call, block);
     case part_answer: return after_data(call, sending);
-    case last_answer: return after_data(call, done_state);
+    case last_answer:
+        return after_data(call, block.DriveLocked ? uint8_t{releasing_start_state} : done_state);
+    case releasing_start_state: return release_start_state(call, block);
+    case start_state_answer: return after_data(call, done_state);
     case unlocking: return unlock_drive(call);
     case unlock_answer: return call.take_answer() == ListAnswer::pending ? Step::wait : call.halted();
     default: return link_master(call, block.Data.Common.MasterParID, sending);

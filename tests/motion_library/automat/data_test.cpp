@@ -133,7 +133,8 @@ TEST_F(AutomatData, OneLockSpansAllListsOfALargeAutomat)
             event = {
                 .Type = automat_event::signal_1, .Attribute = event_attribute::at_state_end, .NextState = 2};
     }
-    init.LockMode = automat_lock::until_next_state;
+    object.automat.wasStarted = true; // and halted again
+    init.LockMode = automat_lock::until_action;
     const auto lists = lists_of(MC_KQ_InitAutData, init);
     ASSERT_TRUE(init.Done) << init.ErrorID;
     ASSERT_GE(lists.size(), 2u);
@@ -143,7 +144,7 @@ TEST_F(AutomatData, OneLockSpansAllListsOfALargeAutomat)
         all.insert(all.end(), list.begin(), list.end());
     EXPECT_EQ(count(all, 513), 14 * 5);
     EXPECT_EQ(count(all, 527), 2);
-    EXPECT_EQ(all.front(), std::pair(527, 1));
+    EXPECT_EQ(all.front(), std::pair(527, 2));
     EXPECT_EQ(all.back(), std::pair(527, 0));
 }
 

@@ -303,6 +303,8 @@ TEST_F(RewrittenAutomat, WhatWaitsForAnActionIsInForceWhenItIsWrittenAgainWithou
 TEST_F(RewrittenAutomat, ALockEndsWithAWriterThatIsNoLongerCalled)
 {
     ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    halt();
     const CamAutData_typ small = data;
     for (int index = 3; index < 15; ++index) { // too much for one list
         data.State[index] = data.State[1];
@@ -312,7 +314,7 @@ TEST_F(RewrittenAutomat, ALockEndsWithAWriterThatIsNoLongerCalled)
     MC_KQ_InitAutData_typ left{.Slave = slave,
                                .StateSelect = automat_select::all,
                                .EventSelect = automat_select::all,
-                               .LockMode = automat_lock::until_next_state,
+                               .LockMode = automat_lock::until_action,
                                .AutData = &data};
     left.Execute = true;
     plc.in_cycle(1, [&] { plc.call(left); });
@@ -376,6 +378,66 @@ TEST_F(RewrittenAutomat, ALockHoldsNothingBackThatWasWrittenBeforeIt)
         EXPECT_EQ(slave.position(), 2000);
         halt();
     }
+}
+
+/// A halted automat goes on with its master, and may begin a pass in the very cycle in which the drive takes one of two factors.
+TEST_F(RewrittenAutomat, ARestartedPassHasFactorsThatBelongTogether)
+{
+    data.State[1].Event[0] = {};
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    run_at(master, 1000);
+    for (int ahead = 0; ahead < 12; ++ahead) // of the end of a pass, in cycles
+        for (const bool is_short : {true, false}) {
+            SCOPED_TRACE(testing::Message() << ahead << (is_short ? ", short" : ", long"));
+            pulse(command.Halt);
+            ASSERT_TRUE(until([&] { return command.AutStatus1; }));
+            ASSERT_TRUE(until([&] { return (master.position() - 100) % 1000 == 999 - ahead; }));
+            data.State[1].MasterFactor = is_short ? 500 : 1000;
+            data.State[1].SlaveFactor = is_short ? 1500 : 2000;
+            ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                                    .StateSelect = automat_select::all,
+                                                    .EventSelect = automat_select::all,
+                                                    .LockMode = automat_lock::until_next_state,
+                                                    .AutData = &data}),
+                      0);
+            pulse(command.Restart);
+            ASSERT_TRUE(until([&] { return command.AutStatus3; }));
+            plc.cycles(40);
+            const int32_t from = slave.position();
+            const int32_t master_from = master.position();
+            plc.cycles(100);
+            const double ratio = 1.0 * (slave.position() - from) / (master.position() - master_from);
+            EXPECT_NEAR(ratio, ratio < 2.5 ? 2 : 3, 0.1);
+            plc.cycles(1000); // the new factors count from here on
+        }
+}
+
+/// The slave lacks what it has missed of its master's way.
+TEST_F(RewrittenAutomat, ALockThatEndsWithTheHaltDelaysNoRestart)
+{
+    for (int index = 3; index < 15; ++index)
+        data.State[index] = data.State[1];
+    ASSERT_EQ(write_data(), 0);
+    ASSERT_EQ(start_by(false), 0);
+    const auto time_of_restart = [&](bool unlocks) {
+        pulse(command.Halt);
+        EXPECT_TRUE(until([&] { return command.AutStatus1; }));
+        command.LockMode = automat_lock::until_next_state;
+        raise(command.SetLock);
+        EXPECT_TRUE(until([&] { return command.LockDone; }));
+        command.LockMode = automat_lock::none;
+        command.SetLock = false;
+        plc.cycles(1);
+        command.SetLock = unlocks;
+        command.Restart = true;
+        int cycles = 0;
+        EXPECT_TRUE(until([&] { return ++cycles, command.AutStatus3; }));
+        command.SetLock = command.Restart = false;
+        return cycles;
+    };
+    const int alone = time_of_restart(false);
+    EXPECT_LE(time_of_restart(true), alone + 2);
 }
 
 TEST_F(RewrittenAutomat, OtherStatesMayGetMastersOfTheirOwn)

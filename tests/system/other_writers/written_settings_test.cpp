@@ -241,6 +241,107 @@ TEST_F(WrittenAutomat, AStartBehindALockLeavesOthersValuesAlone)
     }
 }
 
+/// The values of a lock would have to be put in force for the state that the start begins with, but by then nobody knows them.
+TEST_F(WrittenAutomat, TheFirstPassHasWhatWasWrittenUnderALock)
+{
+    const auto set_lock = [&](uint8_t mode) {
+        command.LockMode = mode;
+        command.SetLock = false;
+        plc.cycles(1);
+        command.SetLock = true;
+        ASSERT_TRUE(until([&] { return command.LockDone; }));
+    };
+    data.Common.StartState = 1;
+    for (const bool by_user : {false, true})
+        for (const int factor : {500, 1500}) {
+            SCOPED_TRACE(testing::Message()
+                         << (by_user ? "a lock of the user, " : "a lock of the block, ") << factor);
+            make_ready(slave);
+            make_ready(master);
+            enable_command();
+            data.State[1].SlaveFactor = factor;
+            if (by_user)
+                set_lock(automat_lock::until_next_state);
+            ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                                    .StateSelect = automat_select::all,
+                                                    .EventSelect = automat_select::all,
+                                                    .LockMode = by_user ? automat_lock::none
+                                                                        : automat_lock::until_next_state,
+                                                    .AutData = &data}),
+                      0);
+            if (by_user)
+                set_lock(automat_lock::none);
+            ASSERT_EQ(write_numbers(plc, master, {{parid::automat_start_state, 1}}), 0);
+            pulse(command.Start);
+            ASSERT_TRUE(until([&] { return command.AutStatus3; })) << command.ErrorID;
+            move_to(master, 2000);
+            EXPECT_EQ(slave.position(), 2 * factor);
+            end_command();
+        }
+}
+
+/// Behind a reset, the drive would have 1 for each factor that still waits. With another slave factor, the slave would jump.
+TEST_F(WrittenAutomat, TheFirstRecordWaitsForNoAction)
+{
+    data.Common.StartState = 1;
+    ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                            .StateSelect = automat_select::all,
+                                            .EventSelect = automat_select::all,
+                                            .LockMode = automat_lock::until_action,
+                                            .AutData = &data}),
+              0);
+    ASSERT_EQ(
+        write_numbers(plc, slave, {{parid::automat_state_index, 1}, {parid::automat_slave_factor, 500}}), 0);
+    start_by_command();
+    move_to(master, 1000);
+    EXPECT_EQ(slave.position(), 500);
+}
+
+/// What has never been started has no pass that could go on with the old values: a program may lock each record, the first one too.
+TEST_F(WrittenAutomat, NothingWaitsForAnActionBeforeTheFirstStart)
+{
+    MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
+    use(control);
+    const auto write_state = [&](uint8_t index, uint8_t common_part) {
+        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                             .CommonSelect = common_part,
+                                             .StateSelect = index,
+                                             .EventSelect = automat_select::all,
+                                             .LockMode = automat_lock::until_action,
+                                             .AutData = &data});
+    };
+    data.Common.StartState = 1;
+    for (const bool in_parts : {false, true}) {
+        SCOPED_TRACE(in_parts ? "state by state" : "MC_KQ_AutControl");
+        make_ready(slave);
+        make_ready(master);
+        if (in_parts) {
+            ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{
+                          .Axis = slave,
+                          .ResetSelect = reset_select(automat_select::all, automat_select::common_part)}),
+                      0);
+            ASSERT_EQ(write_state(0, automat_select::common_part), 0);
+            ASSERT_EQ(write_state(1, automat_select::none), 0);
+        } else {
+            control.LockMode = automat_lock::until_action;
+            raise(control.Enable);
+            pulse(control.InitAutData);
+            ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+            control.LockMode = automat_lock::none;
+            plc.cycles(100);
+            control.Enable = false;
+            ASSERT_TRUE(until([&] { return !control.Busy; }));
+        }
+        ASSERT_EQ(
+            write_numbers(plc, slave, {{parid::automat_state_index, 1}, {parid::automat_slave_factor, 500}}),
+            0);
+        start_by_command();
+        move_to(master, 1000);
+        EXPECT_EQ(slave.position(), 500);
+        end_command();
+    }
+}
+
 /// A halted pass waits in the drive.
 TEST(WrittenCamCoupling, AHaltedOneGoesOnWithItsOwnProgram)
 {
