@@ -2,6 +2,7 @@
 
 #include "actions.h"
 #include "axis_parameters.h"
+#include "cams.h"
 #include "homed_axis.h"
 #include "nc_object.h"
 
@@ -77,6 +78,23 @@ TEST_F(SingleAxis, MovesTheSameToTheBitOnEveryTarget)
     move_to(1777);
     plc.end_program(watcher);
     EXPECT_EQ(sum, 1259041592U);
+}
+
+/// The values of the basis movements stand in for the inputs that are 0, and are above the new limits.
+TEST_F(SingleAxis, MovesWithoutInputsWhenItsLimitsHaveBeenLowered)
+{
+    using namespace plcopen_parameter;
+    const auto set = [&](int16_t number, float value) {
+        MC_WriteParameter_typ write{.Axis = &axis, .ParameterNumber = number, .Value = value};
+        ASSERT_EQ(execute_to_result(plc, write), 0);
+    };
+    set(stop_config_mode, limit_set::basis_movements);
+    move.Velocity = move.Acceleration = move.Deceleration = 0;
+    for (const int16_t limit : {max_velocity_appl, max_acceleration_appl, max_deceleration_appl}) {
+        SCOPED_TRACE(limit);
+        set(limit, 500);
+        move_to(limit);
+    }
 }
 
 /// As in IF button THEN move(Execute := TRUE) END_IF.

@@ -273,18 +273,6 @@ Step take_command(BlockCall<Block>& call, uint16_t axis_state, uint8_t next_stat
     return call.go(next_state);
 }
 
-/// The drive checks a cyclic movement against no limit.
-void keep_within_limits(const DRX40AXIS_typ& axis, MovementValues& values)
-{
-    if (!is_real(axis))
-        return;
-    const MovementValues limits = limits_of(axis, limit_set::axis);
-    for (float MovementValues::*const value :
-         {&MovementValues::speedPos, &MovementValues::speedNeg, &MovementValues::accelPos,
-          &MovementValues::decelPos, &MovementValues::accelNeg, &MovementValues::decelNeg})
-        values.*value = std::min(values.*value, limits.*value);
-}
-
 template <class Block>
 void add_limits(ParameterList& list, const Block& block)
 {
@@ -292,7 +280,7 @@ void add_limits(ParameterList& list, const Block& block)
     const float speed = FollowsPosition<Block> ? block.DriveVelocity : 0;
     MovementValues values = in_both_directions(speed, block.DriveAcceleration, block.DriveDeceleration);
     replace_small_values(values, limits_in_force(*block.AxisLatch), true);
-    keep_within_limits(*block.AxisLatch, values);
+    keep_within_limits(*block.AxisLatch, values); // the drive checks a cyclic movement against none
     if (FollowsPosition<Block>) {
         add_speeds_to_target(list, object, values);
     } else {

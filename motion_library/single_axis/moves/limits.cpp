@@ -5,6 +5,8 @@
 
 #include "parameter_ids.h"
 
+#include <algorithm>
+
 namespace motion_library
 {
 
@@ -23,7 +25,21 @@ MovementValues limits_of(const DRX40AXIS_typ& axis, uint8_t set)
     if (set == limit_set::axis)
         return {limits.speed_pos, limits.speed_neg, limits.accel_pos,
                 limits.decel_pos, limits.accel_neg, limits.decel_neg};
-    return {move.speed_pos, move.speed_neg, move.accel_pos, move.decel_pos, move.accel_neg, move.decel_neg};
+    MovementValues values = {move.speed_pos, move.speed_neg, move.accel_pos,
+                             move.decel_pos, move.accel_neg, move.decel_neg};
+    keep_within_limits(axis, values);
+    return values;
+}
+
+void keep_within_limits(const DRX40AXIS_typ& axis, MovementValues& values)
+{
+    if (!is_real(axis))
+        return;
+    const MovementValues limits = limits_of(axis, limit_set::axis);
+    for (float MovementValues::*const value :
+         {&MovementValues::speedPos, &MovementValues::speedNeg, &MovementValues::accelPos,
+          &MovementValues::decelPos, &MovementValues::accelNeg, &MovementValues::decelNeg})
+        values.*value = std::min(values.*value, limits.*value);
 }
 
 MovementValues limits_by_type(const DRX40AXIS_typ& axis)

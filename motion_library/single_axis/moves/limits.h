@@ -29,8 +29,11 @@ constexpr MovementValues in_both_directions(float speed, float acceleration, flo
     return {speed, speed, acceleration, deceleration, acceleration, deceleration};
 }
 
-/// Returns the limits that a `limit_set` other than `none` stands for.
+/// Returns the limits that a `limit_set` other than `none` stands for. The values of the basis movements stay when somebody lowers
+/// the limits of the axis, but the drive refuses a movement that is above those.
 MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
+/// Lowers what is above the limits of a real axis.
+void keep_within_limits(const DRX40AXIS_typ&, MovementValues&);
 /// Returns the limits of a real axis, or the values of the basis movements, which are the limits of a virtual one.
 MovementValues limits_by_type(const DRX40AXIS_typ&);
 /// Returns the limits that the axis is set to; with `limit_set::none` those of its type.

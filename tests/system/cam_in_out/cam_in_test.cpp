@@ -1,5 +1,6 @@
 // How an emulated slave moves under MC_CamIn and MC_CamOut.
 
+#include "axis_parameters.h"
 #include "cam_in_out.h"
 #include "cams.h"
 #include "coupled_axes.h"
@@ -70,6 +71,21 @@ public:
     int ends = 0;
     int calls_in_sync = 0;
 };
+
+TEST(CamIn, ASlaveMovesToItsOffsetWithinLimitsThatHaveBeenLowered)
+{
+    using namespace plcopen_parameter;
+    for (const int16_t limit : {max_velocity_appl, max_acceleration_appl, max_deceleration_appl}) {
+        SCOPED_TRACE(limit);
+        CamMachine machine;
+        MC_WriteParameter_typ lower{.Axis = machine.slave, .ParameterNumber = limit, .Value = 5000};
+        ASSERT_EQ(execute_to_result(machine.plc, lower), 0);
+        machine.cam.SlaveOffset = 100;
+        machine.execute(machine.cam);
+        EXPECT_EQ(machine.cam.ErrorID, 0);
+        EXPECT_EQ(machine.slave_at(1500), 350);
+    }
+}
 
 TEST(CamIn, ACamThatIsNotPeriodicRunsOnceAndCanBeCoupledAgain)
 {

@@ -1,5 +1,6 @@
 // How an emulated slave moves under MC_GearIn and MC_GearOut.
 
+#include "axis_parameters.h"
 #include "cams.h"
 #include "coupled_axes.h"
 #include "gears.h"
@@ -333,6 +334,19 @@ TEST_F(GearIn, ARefusedEdgeLeavesTheGearRunningUntilGearOut)
     EXPECT_EQ(state_of(slave), plcopen_state::continuous_motion);
     raise(out.Execute);
     EXPECT_EQ(out.ErrorID, error::movement_not_allowed);
+}
+
+TEST_F(GearIn, ASlaveThatMayOnlyMoveSlowlyLeavesItsGear)
+{
+    MC_WriteParameter_typ limit{
+        .Axis = slave, .ParameterNumber = plcopen_parameter::max_velocity_appl, .Value = 5000};
+    ASSERT_EQ(execute_to_result(plc, limit), 0);
+    ASSERT_LT(limit.Value, slave.axis->basis_move.speed_pos);
+    run_at(master, 1000);
+    couple();
+    raise(out.Execute);
+    ASSERT_TRUE(until([&] { return !out.Busy; }) && out.Done) << out.ErrorID;
+    EXPECT_NEAR(slave.speed(), 1500, 1);
 }
 
 TEST_F(GearIn, ASlaveIsNotItsOwnMaster)
