@@ -172,6 +172,8 @@ Course ComparedRuns::run(const std::string& name, int seed, Circumstances circum
         workshop_.run_master(speed);
         workshop_.plc.cycles(start_up);
     }
+    if (name == "MC_KQ_AutControl")
+        workshop_.lock_automat_once();
     settings_of("all before");
     if (circumstances.in_company) {
         Dice chance(seed);

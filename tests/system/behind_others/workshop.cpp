@@ -2,6 +2,9 @@
 
 #include "cams.h"
 
+#include "automat_values.h"
+#include "parameter_ids.h"
+
 namespace behind_others
 {
 
@@ -146,6 +149,18 @@ void Workshop::start_helper(const OperatedBlock& block, Cast& cast, Dice& script
         start(engage(name, cast), seed);
         plc.cycles(start_up);
     }
+}
+
+void Workshop::lock_automat_once()
+{
+    uint8_t none = automat_lock::none; // nobody knows what was there before
+    const bool is_real = machine.watched_slave.is_real();
+    MC_KQ_WriteParID_typ lock = {.Axis = machine.slave,
+                                 .ParID = is_real ? parid::automat_parameter_lock
+                                                  : parid::vax_automat_parameter_lock,
+                                 .DataAddress = &none,
+                                 .DataType = any_data_type};
+    diary.expect(execute_to_result(plc, lock) == 0, "the automat's lock is not written");
 }
 
 void Workshop::run_master(float speed)

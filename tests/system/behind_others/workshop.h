@@ -55,6 +55,9 @@ public:
     void start(OperatedBlock&, int seed);
     /// Starts what the block needs to have anything to do.
     void start_helper(const OperatedBlock&, Cast&, Dice& script, int seed);
+    /// Once an automat has been locked, each start of the user's one is a longer list, until a coupling resets it. From here on it is
+    /// so whatever came before.
+    void lock_automat_once();
     void run_master(float speed);
     /// Blocks choose their inputs by this seed from now on.
     void seed_inputs(int seed) { dice_ = Dice(seed); }
