@@ -73,7 +73,9 @@ TEST_P(BehindOthers, ABlockDoesWhatItDoesAlone)
             // The inputs of this one change all the time, so it matters when its axis sets off.
             const bool in_company = dice.one_in(4) && block != "MC_KQ_OffsetVelocity";
             const Course behind = runs.run(block, inputs, {.in_company = in_company});
-            if (alone.lacks_room() || behind.lacks_room())
+            // A drive that was lost has room again.
+            if (alone.lacks_room() || behind.lacks_room() ||
+                alone.helper_lacks_room() != behind.helper_lacks_room())
                 break;
             const std::string different = difference(alone, behind);
             const std::string events = diary.report();

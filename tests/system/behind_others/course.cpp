@@ -94,6 +94,11 @@ bool Course::lacks_room() const
     });
 }
 
+bool Course::helper_lacks_room() const
+{
+    return std::ranges::find(slave, error::dfx_not_available, &AxisShown::error) != slave.end();
+}
+
 std::string difference(const Course& first, const Course& second)
 {
     std::ostringstream text;

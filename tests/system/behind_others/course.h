@@ -40,6 +40,8 @@ struct Course
 
     /// Returns whether the drive had no room left for what the block needs there.
     bool lacks_room() const;
+    /// Returns whether it had none for the block beside it, whose error only the slave shows.
+    bool helper_lacks_room() const;
 };
 
 /// Returns what is different in the second course, or "".
