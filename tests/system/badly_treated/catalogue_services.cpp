@@ -54,6 +54,7 @@ void add_cam_switch(Catalogue& all)
 {
     using Switch = MC_KQ_DigitalCamSwitch_typ;
     const WatchedAxis& master = all.master;
+    const WatchedAxis& slave = all.slave;
     const double period = master.setup.period != 0 ? master.period() : 1000;
     Switch inputs = {.Axis = master,
                      .Period = master.setup.period != 0 ? 0.F : 1000.F,
@@ -65,6 +66,7 @@ void add_cam_switch(Catalogue& all)
     {
         bool on;
         int calls;
+        bool waits; ///< the drive may not know yet that the master has been homed
     };
     const auto expected = std::make_shared<Expected>();
     all.add<Switch>(
@@ -73,7 +75,7 @@ void add_cam_switch(Catalogue& all)
              [&dice = all.dice](auto& block) { block.TrackNumber = static_cast<uint8_t>(dice.below(5)); },
          .buttons = {&Switch::SwitchTrack, &Switch::LoadTrack, &Switch::UpdateOptions},
          .check =
-             [=, &master](const auto& block) {
+             [=, &master, &slave](const auto& block) {
                  constexpr int settled = 200;                 // a display is asked in between
                  const double margin = master.pace.way_in(5); // while the signal can settle
                  const double turns = master.travel() / period;
@@ -81,8 +83,10 @@ void add_cam_switch(Catalogue& all)
                  const bool on = place < period / 2;
                  const bool near_edge = std::fmod(place + margin, period / 2) < 2 * margin;
                  const bool has_wrapped = master.setup.period == 0 && master.travel() != master.place();
-                 const bool certain =
-                     block.InOperation && master.position_counts() && !near_edge && !has_wrapped;
+                 expected->waits = block.InOperation && slave.may_be_held_up() &&
+                                   (expected->waits || !master.position_counts());
+                 const bool certain = block.InOperation && master.position_counts() && !expected->waits &&
+                                      !near_edge && !has_wrapped;
                  expected->calls = certain && expected->on == on ? expected->calls + 1 : 0;
                  expected->on = on;
                  return expected->calls > settled && block.OutputState != on ? "shows the wrong signal" : "";

@@ -58,8 +58,7 @@ bool has_one_result(const OperatedBlock& block, const Outputs& before)
 } // namespace
 
 Operator::Operator(Dice& dice, Diary& diary, const Pace& pace, std::vector<OperatedBlock> blocks)
-    : dice_(dice), diary_(diary), blocks_(std::move(blocks)),
-      patience_(pace.cycles_in(std::chrono::seconds(6)))
+    : dice_(dice), diary_(diary), blocks_(std::move(blocks)), patience_(pace.patience())
 {
     for (OperatedBlock& block : blocks_)
         if (block.traits.task_class == 0)

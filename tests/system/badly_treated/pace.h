@@ -21,6 +21,8 @@ struct Pace
     /// Returns a speed that the operator may ask for.
     float any_speed(Dice& dice) const { return dice.between(8, 100) / 100 * top_speed; }
     int cycles_in(bench::Usec time) const { return static_cast<int>(time / cycle); }
+    /// A left block keeps the others waiting for so many cycles.
+    int patience() const { return cycles_in(std::chrono::seconds(6)); }
 };
 
 } // namespace badly_treated

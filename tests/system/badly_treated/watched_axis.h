@@ -25,7 +25,7 @@ public:
     WatchedAxis(Diary& diary, MachineAxis& axis, std::string name, Drive drive, const AxisSetup& setup,
                 const Pace& pace)
         : axis(axis), name(std::move(name)), drive(drive), setup(setup), pace(pace),
-          last_left(-cycles_to_notice()), diary_(diary)
+          last_left(-pace.patience()), diary_(diary)
     {}
 
     MachineAxis& axis;
@@ -72,6 +72,8 @@ public:
 
     /// So many cycles later the library knows that such a block is no longer called.
     int cycles_to_notice() const { return pace.cycles_in(std::chrono::milliseconds(1100)); }
+    /// Returns whether such a block may still keep the others of the axis waiting.
+    bool may_be_held_up() const { return diary_.cycle - last_left < pace.patience(); }
 
 private:
     static constexpr int cycles_to_settle = 5;
