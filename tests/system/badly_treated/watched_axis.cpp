@@ -44,6 +44,7 @@ void WatchedAxis::watch(bool may_follow)
     // A homing that another command has forestalled leaves the axis its way.
     const bool homing = axis.home.Busy;
     const bool has_new_position = std::exchange(homing_, homing) && axis.home.Done;
+    homings += has_new_position;
     homed_cycles_ = is_homed() && !has_new_position ? homed_cycles_ + 1 : 0;
     travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
     const bool connected = axis.axis->network.initialised != 0;

@@ -59,6 +59,8 @@ public:
     double period() const { return in_units(setup.period); }
     int cycles_at_rest() const { return cycles_at_rest_; }
 
+    /// So often a homing has given the axis a new position.
+    int homings = 0;
     /// The cycle of the edge of the last `MC_Stop` that has brought the axis to rest.
     int last_stop = 0;
     /// The last cycle in which the axis was not free for the operator's movements.
