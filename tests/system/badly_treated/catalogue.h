@@ -42,6 +42,28 @@ inline float position_near(const WatchedAxis& axis, Dice& dice)
     return static_cast<float>(std::clamp(position, -last_real, last_real));
 }
 
+/// The pass in which a halted coupling is restarted. If the master has been homed since, the slave may wait there for it until a new
+/// start, and is shown in sync.
+class OldPass
+{
+public:
+    explicit OldPass(const WatchedAxis& master) : master_(master) {}
+
+    /// After each call of a block that can restart the coupling.
+    bool may_wait(bool in_sync, bool starts, bool restarts)
+    {
+        waits_ = (restarts && homings_ != master_.homings) || (waits_ && (in_sync || !starts));
+        if (in_sync && !waits_)
+            homings_ = master_.homings;
+        return waits_;
+    }
+
+private:
+    const WatchedAxis& master_;
+    int homings_ = 0; ///< of the master, when the slave was last known to follow it
+    bool waits_ = false;
+};
+
 struct Catalogue
 {
     bench::Controller& plc;

@@ -106,6 +106,10 @@ void add_automat(Catalogue& all)
 {
     const auto data = std::make_shared<CamAutData_typ>(user_automat(all.master, all.slave));
     const WatchedAxis& slave = all.slave;
+    const auto waits = [&slave, old_pass = std::make_shared<OldPass>(all.master)](const auto& block) {
+        return old_pass->may_wait(slave.state() == plcopen_state::synchronized_motion, block.Start,
+                                  block.Restart);
+    };
     add_writers(all, data);
 
     using Control = MC_KQ_AutControl_typ;
@@ -119,8 +123,9 @@ void add_automat(Catalogue& all)
                       .buttons = {&Control::Start, &Control::InitAutData, &Control::Signal1,
                                   &Control::Signal2, &Control::Signal3, &Control::Stop, &Control::Restart},
                       .relation =
-                          [&slave](const auto& block) {
-                              return automat_relation(slave, block.Valid, block.ActualStateIndex);
+                          [&slave, waits](const auto& block) {
+                              return automat_relation(slave, !waits(block) && block.Valid,
+                                                      block.ActualStateIndex);
                           }});
     using Command = MC_KQ_AutCommand_typ;
     all.add<Command>(
@@ -135,8 +140,9 @@ void add_automat(Catalogue& all)
                  block.Start &= has_whole_automat(*slave.axis.axis, {cam_state, gear_state});
              },
          .relation =
-             [&slave](const auto& block) {
-                 return automat_relation(slave, block.Valid && block.InCam, block.ActualStateIndex);
+             [&slave, waits](const auto& block) {
+                 return automat_relation(slave, !waits(block) && block.Valid && block.InCam,
+                                         block.ActualStateIndex);
              }});
     all.add<MC_KQ_ReadAutPosition_typ>({}, {.traits = {.ends = true}});
     all.add<MC_KQ_CheckAutCompensation_typ>({.Mode = compensation_check::least_master_distance,

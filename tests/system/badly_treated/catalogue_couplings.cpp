@@ -417,16 +417,11 @@ void add_cams(Catalogue& all)
                               &Cam::UpdateParameters, &Cam::RestartCoupling},
                   .each_call = [=](const auto& block) { taken->follow(block); },
                   .relation =
-                      [=, &master = all.master, homings = std::make_shared<int>(),
-                       waits = std::make_shared<bool>()](const auto& block) {
-                          // A restart goes on in the old pass. If the master has been homed since, the slave may wait there
-                          // for it until a new start.
-                          *waits = (block.RestartCoupling && *homings != master.homings) ||
-                                   (*waits && (block.InSync || !block.StartCoupling));
-                          if (block.InSync)
-                              *homings = master.homings;
+                      [=, old_pass = std::make_shared<OldPass>(all.master)](const auto& block) {
+                          const bool waits =
+                              old_pass->may_wait(block.InSync, block.StartCoupling, block.RestartCoupling);
                           const auto& inputs = taken->inputs();
-                          return while_shown(block.InCam && !*waits,
+                          return while_shown(block.InCam && !waits,
                                              inputs ? pass_by(*inputs) : any_running_cam(RunsBack::either));
                       }});
     add_dwells_and_transition(all);
