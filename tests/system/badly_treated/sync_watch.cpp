@@ -106,7 +106,8 @@ void SyncWatch::check()
     const bool shifted = shown_ != first_shown_;
     const double slave =
         static_cast<double>(positions_[cycles_after].slave - first_positions_.slave) - shown_.offset.value;
-    const int64_t to_phase = std::llround(shown_.phase.value) - first_positions_.master;
+    const int64_t to_phase =
+        std::llround(shown_.phase.value - first_shown_.phase.value) - first_positions_.master;
     double closest = HUGE_VAL;
     std::vector<Beginning> now;
     for (const Beginning& beginning : beginnings_)
