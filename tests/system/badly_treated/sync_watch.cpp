@@ -17,11 +17,35 @@ void SyncWatch::watch(const ShownSync& shown, int64_t master, int64_t slave)
     steady_cycles_ = std::exchange(shown_, shown) == shown ? steady_cycles_ + 1 : 0;
     if (steady_cycles_ == 0 && shown.relation.choice != nullptr)
         beginnings_.clear(); // nobody knows which cams will have run until the next check
+    note_last_move();
     if (shown.block == nullptr || steady_cycles_ < cycles_before + cycles_after || diary_.has_fault())
         return;
-    if (beginnings_.empty())
+    if (beginnings_.empty()) {
+        if (may_wait())
+            return;
         begin();
+    }
     check();
+}
+
+void SyncWatch::note_last_move()
+{
+    constexpr int64_t longest_step = 100; // only a homing takes a master further
+    const auto& [master, slave] = positions_[cycles_after];
+    const auto& [master_before, slave_before] = positions_[cycles_after + 1];
+    if (std::abs(master - master_before) > longest_step)
+        last_move_ = master;
+    else if (slave != slave_before)
+        last_move_ = std::max(master, positions_[cycles_after + longest_delay].master);
+}
+
+/// Returns whether a master that has run back may have left the slave at the start of a pass. Nobody has seen how far away that
+/// is.
+bool SyncWatch::may_wait() const
+{
+    const bool stands = positions_[cycles_after].slave == positions_[cycles_after - 1].slave;
+    return shown_.relation.runs_back != RunsBack::into_pass_before && stands &&
+           positions_[cycles_after].master < last_move_;
 }
 
 SyncWatch::Pass SyncWatch::pass_of(const Relation& relation)

@@ -102,6 +102,8 @@ private:
     /// The slave's way for each unit of one pass or interval, both ends included; NaN where nobody knows it.
     using Pass = std::vector<double>;
 
+    void note_last_move();
+    bool may_wait() const;
     static Pass pass_of(const Relation&);
     void begin();
     void check();
@@ -112,6 +114,7 @@ private:
     ShownSync shown_;
     int steady_cycles_ = 0;
     std::deque<Positions> positions_;   ///< the newest first
+    int64_t last_move_ = 0;             ///< where the master was when the slave last moved
     std::vector<Beginning> beginnings_; ///< empty until the first check of a relation
     std::vector<Pass> passes_;          ///< that may run
     ShownSync first_shown_;
