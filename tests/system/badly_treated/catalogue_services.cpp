@@ -27,15 +27,19 @@ void add_touch_probe(Catalogue& all, const TouchProbeInput_typ& input)
         bool counts;
     };
     const auto way = std::make_shared<Way>();
+    const auto last_call = std::make_shared<bench::Usec>();
+    const auto longest_pause = 15 * all.pace.cycle; // a slow task takes 10
     const WatchedAxis& axis = all.slave;
     all.add<MC_TouchProbe_typ>(
         {.TriggerInput = input},
         {.each_call =
-             [=, &axis](auto& block) {
+             [=, &axis, &clock = all.plc.clock()](auto& block) {
+                 // Where the axis goes while the block is left, nobody sees.
+                 const bool sees_way = clock.now() - std::exchange(*last_call, clock.now()) <= longest_pause;
                  if (!block.Busy && !block.Done)
                      *way = {axis.travel(), axis.travel(), true};
                  *way = {std::min(way->lowest, axis.travel()), std::max(way->highest, axis.travel()),
-                         way->counts && axis.position_counts()};
+                         way->counts && axis.position_counts() && (sees_way || !block.Busy)};
              },
          .check = [=, &axis](const auto& block) -> std::string {
              constexpr double margin = 130; // a REAL near 2^31, or a turn between two calls
