@@ -46,7 +46,9 @@ void WatchedAxis::watch(bool may_follow)
     const bool has_new_position = std::exchange(homing_, homing) && axis.home.Done;
     homings += has_new_position;
     homed_cycles_ = is_homed() && !has_new_position ? homed_cycles_ + 1 : 0;
-    travel_ = homed_cycles_ > cycles_to_settle ? travel_ + step : position;
+    // If its drive has not begun it, the axis is not homed for some cycles, and then has the position that it had.
+    const bool keeps_way = homed_cycles_ > cycles_to_settle || (step == 0 && !has_new_position);
+    travel_ = keeps_way ? travel_ + step : position;
     const bool connected = axis.axis->network.initialised != 0;
     counted_cycles_ =
         connected && homed_cycles_ != 0 && !homing && !follows_its_motor() ? counted_cycles_ + 1 : 0;
