@@ -33,10 +33,12 @@ void SyncWatch::note_last_move()
     constexpr int64_t longest_step = 100; // only a homing takes a master further
     const auto& [master, slave] = positions_[cycles_after];
     const auto& [master_before, slave_before] = positions_[cycles_after + 1];
+    const int64_t place = std::max(master, positions_[cycles_after + longest_delay].master);
+    const bool may_be_shifted = steady_cycles_ < cycles_before + cycles_after; // also while it waits
     if (std::abs(master - master_before) > longest_step)
         last_move_ = master;
     else if (slave != slave_before)
-        last_move_ = std::max(master, positions_[cycles_after + longest_delay].master);
+        last_move_ = may_be_shifted ? std::max(last_move_, place) : place;
 }
 
 /// Returns whether a master that has run back may have left the slave at the start of a pass. Nobody has seen how far away that
