@@ -115,6 +115,7 @@ std::vector<Ways> ComparedRuns::play(const Scene& scene, Course& course)
     // A block that follows an input catches up with it first: that has moved since the first call.
     const bool catches_up = scene.block.name.starts_with("MC_KQ_MoveCyclicPosition");
     Recorder recorder(workshop_.machine.master, workshop_.machine.slave, scene.first);
+    int cycles_in_sync = 0;
     const auto cycle = [&](int time) {
         workshop_.plc.cycles(1);
         if (catches_up && time < first_movement)
@@ -123,6 +124,10 @@ std::vector<Ways> ComparedRuns::play(const Scene& scene, Course& course)
             recorder.look();
         Outputs shown = scene.block.shown;
         shown.state = 0;
+        // A coupling that the drive gives up at once is shown in sync for a cycle, or the error comes first.
+        if (shown.error && cycles_in_sync == 1)
+            course.outputs.pop_back();
+        cycles_in_sync = shown.busy && shown.reached ? cycles_in_sync + 1 : 0;
         note_change(course.outputs, shown);
         for (const auto& [axis, states] : {std::pair(&workshop_.machine.slave, &course.slave),
                                            {&workshop_.machine.master, &course.master}})
