@@ -166,14 +166,19 @@ private:
         operator_.mood = Operator::Mood::leaving;
         plc_.cycles(dice_.of({1, 20, 200}));
         // An axis refuses the stop while another one holds it, and under velocity control.
-        for (WatchedAxis* watched : machine_.axes())
+        bool was_disabled = false;
+        for (WatchedAxis* watched : machine_.axes()) {
             for (int tries = 0; tries < 20 && !stop(*watched) && watched->state() != plcopen_state::disabled;
                  ++tries)
                 plc_.cycles(20);
+            was_disabled |= watched->state() == plcopen_state::disabled;
+        }
         MC_AbortTrigger_typ abort = {.Axis = slave_, .TriggerInput = probe_input};
         for (int tries = 0; tries < 40 && !operator_.blocks_at_work().empty(); ++tries) {
             execute_to_result(plc_, abort);
             machine_.within(100, [this] { return operator_.blocks_at_work().empty(); });
+            if (tries == 20 && was_disabled) // a command that has waited for its drive may have begun since
+                stop(slave_);
         }
         diary_.expect(operator_.blocks_at_work().empty(),
                       "blocks do not end: " + operator_.blocks_at_work() +
