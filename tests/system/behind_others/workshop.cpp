@@ -153,7 +153,8 @@ void Workshop::start_helper(const OperatedBlock& block, Cast& cast, Dice& script
 
 void Workshop::lock_automat_once()
 {
-    uint8_t none = automat_lock::none; // nobody knows what was there before
+    // The library can't know which lock this write ends, so it goes on as behind one.
+    uint8_t none = automat_lock::none;
     const bool is_real = machine.watched_slave.is_real();
     MC_KQ_WriteParID_typ lock = {.Axis = machine.slave,
                                  .ParID = is_real ? parid::automat_parameter_lock
