@@ -314,7 +314,7 @@ TEST_F(RewrittenAutomat, ALockEndsWithAWriterThatIsNoLongerCalled)
     MC_KQ_InitAutData_typ left{.Slave = slave,
                                .StateSelect = automat_select::all,
                                .EventSelect = automat_select::all,
-                               .LockMode = automat_lock::until_action,
+                               .LockMode = automat_lock::until_next_state,
                                .AutData = &data};
     left.Execute = true;
     plc.in_cycle(1, [&] { plc.call(left); });

@@ -280,58 +280,53 @@ TEST_F(WrittenAutomat, TheFirstPassHasWhatWasWrittenUnderALock)
         }
 }
 
-/// Behind a reset, the drive would have 1 for each factor that still waits. With another slave factor, the slave would jump.
-TEST_F(WrittenAutomat, TheFirstRecordWaitsForNoAction)
-{
-    data.Common.StartState = 1;
-    ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
-                                            .StateSelect = automat_select::all,
-                                            .EventSelect = automat_select::all,
-                                            .LockMode = automat_lock::until_action,
-                                            .AutData = &data}),
-              0);
-    ASSERT_EQ(
-        write_numbers(plc, slave, {{parid::automat_state_index, 1}, {parid::automat_slave_factor, 500}}), 0);
-    start_by_command();
-    move_to(master, 1000);
-    EXPECT_EQ(slave.position(), 500);
-}
-
-/// What has never been started has no pass that could go on with the old values: a program may lock each record, the first one too.
+/// What has never been started has no pass that could go on with the old values. Behind a reset, the drive would have 1 for each
+/// factor that still waits: with another slave factor, the slave would jump.
 TEST_F(WrittenAutomat, NothingWaitsForAnActionBeforeTheFirstStart)
 {
     MC_KQ_AutControl_typ control = {.Slave = slave, .AutData = &data};
     use(control);
-    const auto write_state = [&](uint8_t index, uint8_t common_part) {
-        return execute(MC_KQ_InitAutData_typ{.Slave = slave,
-                                             .CommonSelect = common_part,
-                                             .StateSelect = index,
-                                             .EventSelect = automat_select::all,
-                                             .LockMode = automat_lock::until_action,
-                                             .AutData = &data});
+    const auto write = [&](uint8_t state, uint8_t common_part) {
+        ASSERT_EQ(execute(MC_KQ_InitAutData_typ{.Slave = slave,
+                                                .CommonSelect = common_part,
+                                                .StateSelect = state,
+                                                .EventSelect = automat_select::all,
+                                                .LockMode = automat_lock::until_action,
+                                                .AutData = &data}),
+                  0);
     };
+    const auto write_by_control = [&] {
+        control.LockMode = automat_lock::until_action;
+        raise(control.Enable);
+        pulse(control.InitAutData);
+        ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
+        control.LockMode = automat_lock::none;
+        plc.cycles(100);
+        control.Enable = false;
+        ASSERT_TRUE(until([&] { return !control.Busy; }));
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> write_record;
+    } rows[] = {{"at once", [&] { write(automat_select::all, automat_select::common_part); }},
+                {"state by state",
+                 [&] {
+                     write(0, automat_select::common_part);
+                     write(1, automat_select::none);
+                 }},
+                {"by MC_KQ_AutControl", write_by_control}};
+
     data.Common.StartState = 1;
-    for (const bool in_parts : {false, true}) {
-        SCOPED_TRACE(in_parts ? "state by state" : "MC_KQ_AutControl");
+    for (const auto& [name, write_record] : rows) {
+        SCOPED_TRACE(name);
         make_ready(slave);
         make_ready(master);
-        if (in_parts) {
-            ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{
-                          .Axis = slave,
-                          .ResetSelect = reset_select(automat_select::all, automat_select::common_part)}),
-                      0);
-            ASSERT_EQ(write_state(0, automat_select::common_part), 0);
-            ASSERT_EQ(write_state(1, automat_select::none), 0);
-        } else {
-            control.LockMode = automat_lock::until_action;
-            raise(control.Enable);
-            pulse(control.InitAutData);
-            ASSERT_TRUE(until([&] { return control.DataInitialized; })) << control.ErrorID;
-            control.LockMode = automat_lock::none;
-            plc.cycles(100);
-            control.Enable = false;
-            ASSERT_TRUE(until([&] { return !control.Busy; }));
-        }
+        ASSERT_EQ(execute(MC_KQ_ResetAutPar_typ{
+                      .Axis = slave,
+                      .ResetSelect = reset_select(automat_select::all, automat_select::common_part)}),
+                  0);
+        write_record();
         ASSERT_EQ(
             write_numbers(plc, slave, {{parid::automat_state_index, 1}, {parid::automat_slave_factor, 500}}),
             0);
