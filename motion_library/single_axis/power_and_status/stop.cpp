@@ -112,6 +112,26 @@ Step give_up(StopCall& call, MC_Stop_typ& block)
     return call.go(aborted_state);
 }
 
+/// Lets the axis move again. Returns false when that has to wait.
+bool release_axis(StopCall& call, const MC_Stop_typ& block)
+{
+    AxisLock lock(block.AxisLatch);
+    if (!lock)
+        return false;
+    McObj& object = call.object();
+    if (!commands_axis(object, block))
+        return true;
+    if (object.axisState == state_stopping) {
+        enter_state(lock, object, state_at_rest(axis_of(object)));
+        object.plcopen.CommandedVelocity = 0;
+        object.plcopen.CommandedPosition = object.modulo.position;
+    }
+    end_commands(object);
+    if (object.axisStateRequest == state_stopping)
+        object.axisStateRequest = 0;
+    return true;
+}
+
 Step watch(StopCall& call, MC_Stop_typ& block)
 {
     const McObj& object = call.object();
@@ -122,6 +142,8 @@ Step watch(StopCall& call, MC_Stop_typ& block)
         return call.go(stopping_quickly);
     if (axis.movement.subject != movement::none || (block.State == switching_off && axis.controller.on != 0))
         return Step::wait;
+    if (!block.Execute) // the program may go on beside `Done`
+        return release_axis(call, block) ? call.go(done_state) : Step::wait;
     block.Done = true;
     return call.go(stopped, Step::wait);
 }
@@ -141,29 +163,11 @@ Step stop_quickly(StopCall& call, const MC_Stop_typ& block)
     return call.fail(error::drive_error);
 }
 
-/// The axis may move again.
-void release_axis(const AxisLock& lock, McObj& object)
-{
-    if (object.axisState == state_stopping) {
-        enter_state(lock, object, state_at_rest(axis_of(object)));
-        object.plcopen.CommandedVelocity = 0;
-        object.plcopen.CommandedPosition = object.modulo.position;
-    }
-    end_commands(object);
-    if (object.axisStateRequest == state_stopping)
-        object.axisStateRequest = 0;
-}
-
 Step hold(StopCall& call, MC_Stop_typ& block)
 {
     if (block.Execute)
         return has_lost_axis(call.object(), block) ? give_up(call, block) : Step::wait;
-    AxisLock lock(block.AxisLatch);
-    if (!lock)
-        return Step::wait;
-    if (commands_axis(call.object(), block))
-        release_axis(lock, call.object());
-    return call.go(idle_state);
+    return release_axis(call, block) ? call.go(idle_state) : Step::wait;
 }
 
 Step run_stop(StopCall& call, MC_Stop_typ& block)

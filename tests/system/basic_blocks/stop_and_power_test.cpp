@@ -78,6 +78,29 @@ TEST_F(RunningDrive, StopsQuicklyWhenItRefusesTheStop)
     EXPECT_EQ(axis.controller.on, 0);
 }
 
+struct BrieflyStoppedAxis : HomedAxis
+{};
+
+/// The button is let go before the axis stands, and the program goes on in the very cycle of `Done`.
+TEST_F(BrieflyStoppedAxis, IsFreeBesideDone)
+{
+    MC_MoveVelocity_typ run{
+        .Axis = &axis, .Velocity = 1000, .Acceleration = 5000, .Deceleration = 5000, .Execute = true};
+    MC_Stop_typ stop{.Axis = &axis, .Deceleration = 5000};
+    MC_Home_typ next{.Axis = &axis, .HomingMode = home_mode::direct};
+    plc.program(2, [&] {
+        plc.call(run);
+        plc.call(stop);
+        next.Execute = next.Execute || stop.Done;
+        plc.call(next);
+    });
+    ASSERT_TRUE(plc.run_until([&] { return run.InVelocity; }, 1s));
+    stop.Execute = true;
+    plc.run(50ms);
+    stop.Execute = false;
+    EXPECT_TRUE(done(next)) << next.ErrorID;
+}
+
 /// Its program has been loaded anew, so nobody could end the first stop. Until that is certain, it holds the axis: its block may
 /// be in a slow task class, behind a door that is open.
 TEST_F(RunningDrive, IsFreedFromAStopThatIsNoLongerCalled)
