@@ -41,7 +41,7 @@ struct ExtendedGearIn : GearHooks<MC_KQ_GearIn_typ>
             return error::input_parameter_invalid;
         const float master_speed = link.to_speed(block.MasterMaxVelocity);
         if (const uint16_t error =
-                scale_ratio(block, master_speed != 0 ? master_speed : limits_by_type(*link.master).speedPos))
+                scale_ratio(block, master_speed != 0 ? master_speed : highest_speed(*link.master)))
             return error;
 
         const float acceleration = acceleration_or_limit(block);

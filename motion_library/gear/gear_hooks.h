@@ -41,7 +41,7 @@ struct GearHooks : CouplingHooks<Record>
         if (block.RatioDenominator == 0)
             return error::input_parameter_invalid;
         block.DriveMasterSpeed = link.to_speed(block.MasterMaxVelocity);
-        const float limit = link.is_axis() ? limits_by_type(*link.master).speedPos : 0;
+        const float limit = link.is_axis() ? highest_speed(*link.master) : 0;
         return scale_ratio(block, std::max(limit, block.DriveMasterSpeed));
     }
 

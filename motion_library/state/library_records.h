@@ -220,6 +220,7 @@ struct McObj
 
     float speedLimitPos; ///< drive units; 0 = no movement in this direction
     float speedLimitNeg;
+    float highestSpeedLimit; ///< that a real axis has had since it started
     MovementShadows shadow;
     StartShadows startShadow;
     // Marks of `other_writers.h`.

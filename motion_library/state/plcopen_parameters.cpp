@@ -76,6 +76,7 @@ void take_axis_limits(McObj& object, const DRX40AXIS_typ& axis)
     convert_limits(object, axis);
     object.speedLimitPos = is_real(axis) ? limits.speed_pos : virtual_axis_speed_limit;
     object.speedLimitNeg = is_real(axis) ? limits.speed_neg : virtual_axis_speed_limit;
+    object.highestSpeedLimit = std::max(object.highestSpeedLimit, limits.speed_pos);
     take_jerk_limit(object, axis);
 }
 

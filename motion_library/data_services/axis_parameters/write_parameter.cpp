@@ -134,6 +134,7 @@ void take_velocity(McObj& object, DRX40AXIS_typ& axis, float user, DriveValue dr
 {
     object.plcopen.MaxVelocitySystem = object.plcopen.MaxVelocityAppl = user;
     object.speedLimitPos = object.speedLimitNeg = axis.limits.speed_pos = axis.limits.speed_neg = drive.real;
+    object.highestSpeedLimit = std::max(object.highestSpeedLimit, drive.real);
 }
 
 void take_acceleration(McObj& object, DRX40AXIS_typ& axis, float user, DriveValue drive)

@@ -47,6 +47,12 @@ MovementValues limits_by_type(const DRX40AXIS_typ& axis)
     return limits_of(axis, is_real(axis) ? limit_set::axis : limit_set::basis_movements);
 }
 
+float highest_speed(const DRX40AXIS_typ& master)
+{
+    const float limit = limits_by_type(master).speedPos;
+    return is_real(master) ? std::max(limit, object_of(&master).highestSpeedLimit) : limit;
+}
+
 MovementValues limits_in_force(const DRX40AXIS_typ& axis)
 {
     const uint8_t set = object_of(&axis).plcopen.stopConfigMode;

@@ -36,6 +36,8 @@ MovementValues limits_of(const DRX40AXIS_typ&, uint8_t set);
 void keep_within_limits(const DRX40AXIS_typ&, MovementValues&);
 /// Returns the limits of a real axis, or the values of the basis movements, which are the limits of a virtual one.
 MovementValues limits_by_type(const DRX40AXIS_typ&);
+/// Returns the speed that a master may come to. Somebody may have lowered its limit, and raise it again while slaves follow it.
+float highest_speed(const DRX40AXIS_typ& master);
 /// Returns the limits that the axis is set to; with `limit_set::none` those of its type.
 MovementValues limits_in_force(const DRX40AXIS_typ&);
 

@@ -336,6 +336,24 @@ TEST_F(GearIn, ARefusedEdgeLeavesTheGearRunningUntilGearOut)
     EXPECT_EQ(out.ErrorID, error::movement_not_allowed);
 }
 
+/// As when a machine goes from set-up mode to work with its gear on.
+TEST(Gears, AMasterMayRunFastAgainWhoseLimitWasLowWhenTheGearBegan)
+{
+    GearedMachine machine({.master = MasterOn::other_drive});
+    machine.start();
+    const auto limit_master = [&](float speed) {
+        MC_WriteParameter_typ limit{
+            .Axis = machine.master, .ParameterNumber = plcopen_parameter::max_velocity_appl, .Value = speed};
+        ASSERT_EQ(execute_to_result(machine.plc, limit), 0);
+    };
+    machine.gear.MasterMaxVelocity = 0;
+    limit_master(500);
+    machine.couple();
+    limit_master(50'000);
+    machine.run_at(machine.master, 30'000);
+    EXPECT_NEAR(machine.slave.speed(), 45'000, 10) << "error " << machine.gear.ErrorID;
+}
+
 TEST_F(GearIn, ASlaveThatMayOnlyMoveSlowlyLeavesItsGear)
 {
     MC_WriteParameter_typ limit{
