@@ -21,10 +21,11 @@ inline constexpr uint8_t start_position_in_drive_units = 0x80;
 /// What all states of an automat have in common: the master, the start, and the parameters that the automat reads.
 struct CamAutCommon_typ
 {
-    DRX40AXIS_typ* Master;      ///< may be 0 with a `MasterParID`, which is then one of the slave's drive
-    float StartPosition;        ///< where the master starts the automat; within its period if it has one
+    DRX40AXIS_typ* Master; ///< may be 0 with a `MasterParID`, which is then one of the slave's drive
+    /// Where the master starts the automat. If it has a period, this is a place in it, and each start waits until the master is there.
+    float StartPosition;
     int32_t StartPositionDrive; ///< see `start_position_in_drive_units`
-    float StartInterval;        ///< the start position comes again after this; below 1 it counts as 1
+    float StartInterval; ///< from there on the start position comes again after this; below 1 it counts as 1
     /// The places within the interval for the events `relative_start_1` to `4`; [0] is 0. They must not fall from [1]
     /// to [4]: repeat the last one that is in use.
     float RelStartPosition[5];
@@ -32,10 +33,10 @@ struct CamAutCommon_typ
     float StartDistance; ///< into the start state's cam; -1 drive unit takes the slave over at its speed
     uint8_t StartMode;   ///< one of `automat_start_mode`
     float MaxMasterSpeed;
-    uint16_t MasterParID;    ///< 0 = the master's set position
-    uint16_t AddMasterParID; ///< 0 = none, or the phase shift that is there
-    uint16_t AddSlaveParID;  ///< 0 = none, or the offset that is there
-    uint16_t SlaveFactorParID;
+    uint16_t MasterParID;      ///< 0 = the master's set position
+    uint16_t AddMasterParID;   ///< 0 = none, or the phase shift that is there
+    uint16_t AddSlaveParID;    ///< 0 = none, or the offset that is there
+    uint16_t SlaveFactorParID; ///< its value multiplies all slave factors; 0 = none
     uint16_t EventParID[4];
     uint16_t SlaveLatchParID;
 };

@@ -220,7 +220,8 @@ struct MC_ReadBoolParameter_typ
 MOTION_BLOCK(MC_ReadBoolParameter);
 
 /// Writes a parameter to the drive, and then into the axis structure. Needs an axis whose drive is up. A value that the
-/// drive refuses ends with 29219 and changes nothing. Parameters 1010 to 1014 do not outlast a restart of the drive.
+/// drive refuses ends with 29219 and changes nothing. So do limits of position, speed, acceleration and jerk (2, 3, 9, 13, 15 and
+/// 16) while the axis moves or is coupled. Parameters 1010 to 1014 do not outlast a restart of the drive.
 struct MC_WriteParameter_typ
 {
     static constexpr auto exported_name = "MC_WriteParameter";

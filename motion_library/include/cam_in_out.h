@@ -29,7 +29,8 @@ inline constexpr uint8_t line_periodic = 255;
 /// or out of it.
 ///
 /// `InSync` comes with the cam, so no output tells that the slave has got to `SlaveOffset`. Let the master stand until the
-/// slave's position does, or use `within_cam`, which couples beside a master that stands.
+/// slave's position does, or use `within_cam`, which couples beside a master that stands. That is also for a cam that begins where
+/// the master stands: a periodic master that sets off before the drive has the coupling is followed a period later.
 ///
 /// The coupling outlives `Execute`. A periodic cam runs until `MC_CamOut`, a stop or another movement aborts the block; any
 /// other one ends after one period, and the block with it.

@@ -67,7 +67,8 @@ struct MC_GearIn_typ
 MOTION_BLOCK(MC_GearIn);
 
 /// Ends a gear coupling. The slave goes on at the speed that it has, in ContinuousMotion and with no block in command:
-/// it has to be halted or stopped. The block has no `CommandAborted`; being aborted is its error 29268.
+/// it has to be halted or stopped. One that is faster than its own limit is not let go: slow the master down after 29217. The
+/// block has no `CommandAborted`; being aborted is its error 29268.
 struct MC_GearOut_typ
 {
     static constexpr auto exported_name = "MC_GearOut";
@@ -107,7 +108,8 @@ inline constexpr uint8_t same_period = 6; ///< it does not leave the period that
 /// sync position on, else after the slave has been coupled and stopped again. An edge is refused while the master runs
 /// backwards. A new edge of a coupled block waits for `InSync` and is then refused; like every error, that halts the slave
 /// first. With a `MasterParID`, a `MasterMaxVelocity` that is too small ends in the drive's error 5102.
-/// Such a parameter is read once, before the start. It must stay before its start point until the slave is in
+///
+/// The parameter of a `MasterParID` is read once, before the start. It must stay before its start point until the slave is in
 /// SynchronizedMotion: if it passes in between, no error shows and the slave is in gear so much later.
 /// `SlaveSyncPosition` is rounded upwards when it is negative: -2.6 drive units become -2.
 struct MC_GearInPos_typ

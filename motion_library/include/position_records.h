@@ -5,10 +5,12 @@
 ///     MC_KQ_InitEndlessPosition(&init);       // DataAddress = &gPosition; once after each start
 ///     MC_Home(&home);                         // `home_mode::restore` gives the position back, any other begins anew
 ///
-/// Two things go wrong unnoticed:
+/// Three things go wrong unnoticed:
 /// - Register the record before the axis is homed: else the position of an earlier homing stays in it, and is restored.
 /// - While the axis is switched off, or not homed yet, it may turn by less than half the range of its encoder: longer ways are
 ///   taken for shorter ones.
+/// - The encoder of an emulated drive is a counter of 16 or 32 bits. It has to begin anew with a whole revolution, so the increments
+///   of a revolution must be a power of 2.
 ///
 /// The restore ends with 29297 when there is no position that counts: home the axis then. So it is
 /// - at the very first start, and after a homing by somebody else than `MC_Home`, such as the test tool;

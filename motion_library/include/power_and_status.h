@@ -7,8 +7,11 @@
 /// such block: a second one that is not enabled switches it off, and the first shows 29209. A virtual axis moves without it.
 ///
 /// While the drive switches off, `Status` stays TRUE, also when `Enable` is set again by then: wait for FALSE before you
-/// switch on again. When the drive refuses to switch on, its reason is in the axis's error list at once: give a new `Enable`.
-/// After 60 s `Error` comes and the axis goes into ErrorStop: then `MC_Reset` has to come before the new `Enable`.
+/// switch on again. When the drive refuses to switch on, its reason is in the axis's error list within some seconds: give a
+/// new `Enable`. After 60 s `Error` comes and the axis goes into ErrorStop: then `MC_Reset` has to come before the new `Enable`.
+///
+/// When a start is broken off while the holding brake opens, an emulated drive is off only when that has engaged again. That may be
+/// a second behind `Busy`, and until then the drive refuses parameters and commands that need it off.
 ///
 /// An axis that has an error when the controller has started, such as that of an I/O module that came up late, waits for
 /// `MC_Reset`. Until then the block stays Busy without an error.

@@ -60,7 +60,8 @@ enum class ShiftOf : uint8_t
 /// `Velocity` and `Acceleration` go to the drive when the coupling begins and at each start, and must not be 0 then. A shift
 /// that moves with a master keeps them only up to `MasterMaxVelocity`. If that is 0, the speed counts that the master has or
 /// is commanded to at the start. For a master that stands it is the speed limit, or the greater `MasterMaxVelocity` of the
-/// coupling, and the shift is accordingly slow.
+/// coupling, and the shift is accordingly slow. Give `MasterMaxVelocity` where that limit is raised before the master sets off, as
+/// behind set-up mode: else the slave jumps.
 template <ShiftOf shift>
 struct Shift_typ
 {
@@ -169,7 +170,8 @@ MOTION_BLOCK(MC_Phasing);
 
 /// Lets the offset of a coupled slave grow at a speed. With `PositiveParID` or `NegativeParID` it moves only while exactly
 /// one of these parameters, inputs of the drive for example, is not 0. The offset is that of `MC_KQ_Offset`, and each
-/// coupling begins at 0. `VelocityParID` must not change while the block is enabled; the other two count from `Enable`.
+/// coupling begins at 0. `VelocityParID` must not change while the block is enabled; the other two count from `Enable`, and
+/// so does the slave's speed limit: enable the block anew when that has changed.
 struct MC_KQ_OffsetVelocity_typ
 {
     static constexpr auto exported_name = "MC_KQ_OffsetVelocity";
